@@ -1,4 +1,4 @@
-// The numbered calls of standalone programs, and the signed block in memory by which a program finds them.
+// The numbered calls that standalone programs can make, and the record through which a program finds their entry point.
 #include <cstring>
 
 #include "api_private.h"
@@ -140,7 +140,8 @@ int api_dev_write(Arguments &args) {
   return API_ENODEV;
 }
 
-// The table position of the variable whose name, up to an optional '=', begins the text; 0 when there is none.
+// Returns the position in the table of the variable whose name is the part of `text` before the '=', if any. Returns 0
+// if there is none.
 int find_variable(const char *text) {
   HeapPtr<char> name{strndup(text, strcspn(text, "="))};
   env_entry *found;
@@ -184,7 +185,7 @@ int api_env_set(Arguments &args) {
   return API_OK;
 }
 
-// No display is offered.
+// Standalone programs can't use the display.
 int api_display_get_info(Arguments &args) {
   args.next<int>();
   return args.next<display_info *>() ? API_ENODEV : API_EINVAL;
@@ -240,7 +241,7 @@ int api_init() {
   signature->version = API_SIG_VERSION;
   signature->syscall = syscall;
   signature->checksum = crc32(0, signature.get(), sizeof(*signature));
-  signature.release();  // stays for the programs to find
+  signature.release();  // never freed: programs use it
   return 0;
 }
 

@@ -1,4 +1,4 @@
-// The arguments of a numbered call, and the storage half of the interface.
+// The arguments of a numbered call, and the functions for storage devices.
 #pragma once
 
 #include <cstdarg>
@@ -16,10 +16,11 @@ struct Arguments {
 };
 
 void dev_stor_init();
-// Steps to the next storage device; the cookie becomes null after the last one.
+// Describes the storage device after the one in `info`, or the first one if the cookie is null. Sets the cookie to null
+// after the last device.
 [[nodiscard]] int dev_enum_storage(device_info *info);
 [[nodiscard]] int dev_open_stor(void *cookie);
-// The number of blocks done, 0 for a cookie that is no usable device.
+// Return the number of blocks transferred, 0 if the cookie isn't a usable device.
 ulong dev_read_stor(void *cookie, void *buffer, ulong count, ulong start);
 ulong dev_write_stor(void *cookie, const void *buffer, ulong count, ulong start);
 

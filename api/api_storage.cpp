@@ -1,5 +1,5 @@
-// Storage devices as standalone programs see them: enumerated one by one, then named by an opaque cookie, which is
-// compared with the devices that exist before anything is read through it.
+// Storage devices for standalone programs, which enumerate them one by one and then refer to them by an opaque cookie.
+// A cookie is compared with the existing devices before it is used.
 
 #include "api_private.h"
 #include "common/text/format.h"
@@ -14,7 +14,7 @@ struct stor_spec {
   int max_dev;
   bool enum_started, enum_ended;
   int type;
-  const char *name;  // null: not offered
+  const char *name;  // null: not available to programs
 };
 stor_spec specs[ENUM_MAX];
 
@@ -23,7 +23,7 @@ blk_desc *usable_device(const stor_spec &spec, int index) {
   return desc && desc->type != DEV_TYPE_UNKNOWN ? desc : nullptr;
 }
 
-// The position of a device among its kind, or -1.
+// Returns the index of a device among those of its kind, -1 if it isn't one of them.
 int device_index(const stor_spec &spec, const void *cookie) {
   for (int i = 0; cookie && spec.name && i < spec.max_dev; i++) {
     if (blk_get_dev(spec.name, i) == cookie) return i;
@@ -37,7 +37,7 @@ int kind_of(const void *cookie) {
   return kind;
 }
 
-// Describes the first usable device of the kind behind the one that the record names.
+// Finds the next usable device of this kind after the one in `info`, and describes it there.
 bool next_device(stor_spec &spec, device_info *info) {
   for (int i = device_index(spec, info->cookie) + 1; spec.name && i < spec.max_dev; i++) {
     blk_desc *desc = usable_device(spec, i);

@@ -1,5 +1,5 @@
-// What the loader offers to standalone programs that it starts: a table of functions found through the global data, and
-// a signed block in memory with the address of one entry point for numbered calls.
+// What the loader offers to the standalone programs that it starts: a table of functions, found through the global
+// data, and an entry point for numbered calls, found through an api_signature in memory.
 #pragma once
 
 #include <cstdarg>
@@ -13,7 +13,7 @@ struct spi_slave;
 
 constexpr ulong XF_VERSION = 9;
 
-// The order of the entries is what programs are built against.
+// Programs are built against this layout: the order of the entries must not change.
 struct jt_funcs {
   ulong (*get_version)();
   int (*getc)();
@@ -78,7 +78,7 @@ enum api_result : int { API_OK, API_EINVAL, API_ENODEV, API_ENOMEM, API_EBUSY, A
 
 using api_syscall_t = int (*)(int call, int *retval, ...);
 
-constexpr char API_SIG_MAGIC[] = "QTarnAPI";  // without its terminator
+constexpr char API_SIG_MAGIC[] = "QTarnAPI";  // stored without the terminator
 constexpr u16 API_SIG_VERSION = 1;
 
 struct api_signature {

@@ -25,7 +25,7 @@ int jumptable_init() {
       .puts = puts,
       .flush = flush,
       .printf = printf_unchecked,
-      .install_hdlr = [](int, void (*)(void *), void *) {},  // no interrupts are offered
+      .install_hdlr = [](int, void (*)(void *), void *) {},  // interrupts are not supported
       .free_hdlr = [](int) {},
       .malloc = malloc,
       .free = free,

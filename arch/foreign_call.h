@@ -1,5 +1,5 @@
-// Calls into code that was not built for this program: it may use the register that holds our global data as scratch.
-// Such code must not call back into functions that need the global data.
+// Calls into code that was built separately and may change x18, which holds the address of the global data. Such code
+// must not call back into functions that need the global data.
 #pragma once
 
 #include "arch/arm/cpu/armv8/cpu.h"
@@ -24,12 +24,13 @@ Result call_foreign(Result (*function)(Parameters...), Arguments... arguments) {
 }
 #endif
 
-// Calls a program in memory. Who switches the data cache off for one wants the MMU off, too.
+// Calls a program in memory. If the user has switched off the data cache, the MMU is still on: dcache_disable()
+// switches it off, too, as such programs expect.
 template <class Result, class... Parameters, class... Arguments>
 Result call_program(Result (*program)(Parameters...), Arguments... arguments) {
   if (!dcache_status()) dcache_disable();
   Result result = call_foreign(program, arguments...);
-  if (!dcache_status()) dcache_bypass();  // it may have switched the cache off itself
+  if (!dcache_status()) dcache_bypass();  // turns the MMU on again, also if the program has disabled the cache itself
   return result;
 }
 

@@ -1,5 +1,5 @@
-// The one global state record. It exists before zero-initialised variables may be written and is handed from the
-// start-up code to the relocated program; a reserved processor register holds its address for the whole run.
+// The global state, in a single record. It exists before zero-initialised variables may be written, and is copied
+// during relocation. Register x18 always holds its address.
 #pragma once
 
 #include "lib/containers/list.h"
@@ -18,7 +18,7 @@ struct event_state {
   list_head spy_head;
 };
 
-// Board information for the loaders of operating systems.
+// Information about the board for the code that starts operating systems.
 struct bd_info {
   ulong bi_flashstart, bi_flashsize, bi_flashoffset;
   ulong bi_sramstart, bi_sramsize;
@@ -41,12 +41,12 @@ struct arch_global_data {
   unsigned long long timer_reset_value;
   ulong tlb_addr, tlb_size;
   ulong tlb_fillptr;  // next free byte while the tables are built; 0 forces a rebuild
-  ulong tlb_emerg;    // in use while the live tables are changed
+  ulong tlb_emerg;    // the second set of tables, used while the first is changed
   uint first_block_level;
   bool has_hafdbs;
 };
 
-// The start-up stack lies right below the record, so its size keeps the stack's alignment.
+// The start-up stack begins directly below this record, so the record's size must keep the stack aligned.
 struct alignas(16) global_data {
   bd_info *bd;
   ulong flags;

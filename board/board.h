@@ -1,4 +1,4 @@
-// The hooks that the board fills for generic code.
+// Functions that the board implements for generic code.
 #pragma once
 
 #include "lib/types.h"
@@ -23,7 +23,7 @@ void *env_sf_get_env_addr();
 void board_quiesce_devices();
 
 [[nodiscard]] int g_dnl_bind_fixup(usb_device_descriptor *dev, const char *name);
-bool dfu_usb_get_reset();  // whether the host has reset the bus after it sent the board away
+bool dfu_usb_get_reset();  // whether the host has reset the bus after a detach request
 void fwu_plat_get_bootidx(uint *boot_idx);
 
 }  // namespace tarn

@@ -1,4 +1,4 @@
-// Where the environment is stored: the board chooses.
+// Where the environment is stored, which the board decides.
 #pragma once
 
 namespace tarn {

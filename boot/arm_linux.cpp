@@ -1,4 +1,4 @@
-// The processor's end of a boot: checks where a raw kernel wants to run, and leaves the loader for good.
+// The processor-specific part of a boot: finds out where a raw kernel must run, and enters the kernel.
 #include <algorithm>
 
 #include "arch/arm/cpu/armv8/cpu.h"
@@ -57,7 +57,7 @@ void boot_jump_linux(bootm_headers *images, int flag) {
   board_quiesce_devices();
   printf("\nStarting kernel ...%s\n\n", fake ? "(fake run for tracing)" : "");
 
-  // Devices that others depend on go last. Nothing can be printed any more.
+  // Devices that others depend on are removed last. Nothing can be printed from here on.
   dm_remove_devices_flags(DM_REMOVE_ACTIVE_ALL | DM_REMOVE_NON_VITAL);
   dm_remove_devices_flags(DM_REMOVE_ACTIVE_ALL);
   cleanup_before_linux();
@@ -88,7 +88,7 @@ int booti_setup(ulong image, ulong *relocated_addr, ulong *size, bool force_relo
 
   u64 image_size = header.image_size, text_offset = header.text_offset, flags = header.flags;
   if (!image_size) {
-    // Such headers are older than the fields behind it, too.
+    // Headers this old lack valid text_offset and flags fields, too.
     printf("Image lacks image_size field, assuming 16MiB\n");
     image_size = 16 * MiB;
     text_offset = 0x80000;

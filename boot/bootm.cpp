@@ -1,5 +1,5 @@
-// The boot state machine: finds an operating system in memory and what belongs to it, loads it, and hands over through
-// the function that its kind of system needs.
+// The boot state machine: finds an operating system in memory with its ramdisk and device tree, loads it, and starts it
+// through the boot function for its type.
 #include "boot/bootm.h"
 
 #include "arch/arm/cpu/armv8/cpu.h"
@@ -155,7 +155,7 @@ int find_entry_point(image_format format, bootm_headers *boot) {
   return 0;
 }
 
-// A kernel without a place of its own runs where it lies, or where an arm64 Image asks to be.
+// A kernel without a load address runs in place, except for arm64 Linux: that goes to the start of RAM.
 int place_noload_kernel(bootm_headers *boot) {
   image_info &os = boot->os;
   if (os.os == IH_OS_LINUX && os.arch == IH_ARCH_ARM64) {
@@ -216,14 +216,14 @@ int find_companions(bootm_headers *boot, int flag, int argc, char *const argv[])
     puts("Could not find a valid device tree\n");
     return 1;
   }
-  // Each is used where it lies: none may have been written over another.
+  // The OS, ramdisk and device tree are read where they were loaded, so none may overlap another.
   const ulong tree = ulong(boot->ft_addr);
   boot->ft_content_len = tree ? fdt_length_without_room(boot->ft_addr) : 0;
   if (bootm_check_ramdisk(boot, tree, tree + boot->ft_content_len, "FDT")) return 1;
-  // The ramdisk may end before it, or have lost something.
+  // Harmless if the ramdisk is shorter than its given size; otherwise part of it is lost.
   if (overlap(tree, tree + boot->ft_content_len, boot->rd_start, boot->rd_end))
     puts("WARNING: RD image overlaps FDT image\n");
-  const image_info &os = boot->os;  // whose file may hold the ramdisk, but not the other way round
+  const image_info &os = boot->os;  // its file may contain the ramdisk, but not vice versa
   if (os.start >= boot->rd_start && bootm_check_ramdisk(boot, os.start, os.end, "OS")) return 1;
   set_working_fdt_addr(tree);
   if (boot_get_loadable(argc, argv, boot, IH_ARCH_ARM64, nullptr, nullptr)) {
@@ -240,18 +240,19 @@ int find_other(int flag, int argc, char *const argv[], bootm_headers *boot) {
   return find_companions(boot, flag, argc, argv);
 }
 
-// The device tree was found before the ramdisk moves: it must survive the move, and Linux takes no ramdisk from where
-// the tree reserves memory, unless that is for the ramdisk itself.
+// The ramdisk must not overwrite the device tree, nor move into memory that the tree reserves: Linux accepts a ramdisk
+// there only if the reservation is for the ramdisk itself.
 int relocate_ramdisk(bootm_headers *boot) {
   {
-    // No signature says where a ramdisk lies: it could take any reservation for its own.
+    // Not on boards that start only signed systems: the ramdisk's address isn't signed, so an attacker could make it
+    // match any reservation.
     const bool is_own =
         !only_signed_images() && boot->ft_addr && fdt_find_reservation(boot->ft_addr, boot->rd_start) >= 0;
     HeldMemory ramdisk{&boot->lmb, boot->rd_start, is_own ? boot->rd_end - boot->rd_start : 0};
     bootm_reserve_for_system(boot);
   }
   HeldMemory tree{&boot->lmb, ulong(boot->ft_addr), boot->ft_content_len};
-  // Not its result, for which the commands print their help.
+  // Return 1, not the -1 of boot_ramdisk_high(): commands would take that for CMD_RET_USAGE and print their help.
   if (boot_ramdisk_high(&boot->lmb, boot->rd_start, boot->rd_end - boot->rd_start, &boot->initrd_start,
                         &boot->initrd_end) ||
       bootm_check_tree_place(boot, boot->ft_content_len))
@@ -283,7 +284,7 @@ boot_os_fn *bootm_os_get_boot_func(int os) {
 
 ulong bootm_disable_interrupts() {
   ulong were_enabled = disable_interrupts();
-  (void)event_notify_null(EVT_SYSTEM_STARTS);  // nobody can object
+  (void)event_notify_null(EVT_SYSTEM_STARTS);  // listeners can't refuse it
   usb_stop();                                  // no controller may write into memory that the OS is loaded to
   return were_enabled;
 }
@@ -303,7 +304,7 @@ int do_bootm_states(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]
   auto finish = [&](int ret) {
     if (interrupts) enable_interrupts();
     if (ret == BMERR_UNIMPLEMENTED) bootstage_error_name(BOOTSTAGE_ID_DECOMP_UNIMPL, "do_bootm_states");
-    // Not with our own arguments: the command would refuse them and go on.
+    // Don't pass the arguments on: the command "reset" may reject them instead of resetting the board.
     if (ret == BMERR_RESET) do_reset(cmdtp, flag, 0, nullptr);
     return ret;
   };
@@ -313,7 +314,7 @@ int do_bootm_states(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]
   if (states & BMST_START) start(boot);
   if (states & BMST_FIND_OS && (ret = find_os(cmdtp, argc, argv, boot))) return ret;
   if (states & BMST_FIND_OTHER && (ret = find_other(flag, argc, argv, boot))) return ret;
-  // Also for the last step alone: since the OS was loaded, commands may have started devices again.
+  // Also before BMST_GO alone: commands may have restarted devices since the OS was loaded.
   if (states & (BMST_LOADOS | BMST_GO)) interrupts = bootm_disable_interrupts();
   if (states & BMST_LOADOS) {
     ret = bootm_load_os(boot);

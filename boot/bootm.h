@@ -11,8 +11,8 @@ namespace tarn {
 struct bd_info;
 
 struct image_info {
-  ulong start, end;              // the whole container; `end` is the first byte behind it
-  ulong image_start, image_len;  // the payload inside; after loading the loaded length
+  ulong start, end;              // the whole container; `end` is the first byte after it
+  ulong image_start, image_len;  // the payload inside; once loaded, the unpacked OS
   ulong load;
   u8 comp, type, os, arch;
 };
@@ -22,7 +22,7 @@ struct bootm_headers {
   legacy_img_hdr legacy_hdr_os_copy;  // the image itself may be overwritten
   ulong legacy_hdr_valid;
 
-  // Parts of a FIT image: the blob, the name of the sub-image and its node.
+  // From FIT images: the name of the configuration, and for each part the blob, the sub-image's name and its node.
   const char *fit_uname_cfg;
   void *fit_hdr_os;
   const char *fit_uname_os;
@@ -40,18 +40,18 @@ struct bootm_headers {
   image_info os;
   ulong ep;
   ulong rd_start, rd_end;
-  bool rd_is_whole;  // the size is that of a file, rather than of the room for one
+  bool rd_is_whole;  // the ramdisk's size is exact, not just an upper bound
   char *ft_addr;
   ulong ft_len;
-  ulong ft_content_len;  // without its room to grow, where something else may lie
+  ulong ft_content_len;  // without the unused space at its end, which may hold other data
   ulong initrd_start, initrd_end;
   ulong cmdline_start, cmdline_end;
   bd_info *kbd;
   int verify;
   int state;
   struct lmb lmb;
-  lmb_property reserved_regions[kManyRegions];  // of that list
-  struct lmb loadables;  // the memory that these have taken at their load addresses, as reservations
+  lmb_property reserved_regions[kManyRegions];  // storage for the reservations in `lmb`
+  struct lmb loadables;                         // reserves the memory of the loadables at their load addresses
 };
 extern bootm_headers images;
 
@@ -82,27 +82,27 @@ using boot_os_fn = int(int state, int argc, char *const argv[], bootm_headers *i
 
 [[nodiscard]] int do_bootm_states(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[], int states,
                                   bootm_headers *images, int boot_progress);
-// Ramdisk, device tree and what else belongs to an OS.
+// Finds the ramdisk, device tree and loadables of an OS.
 [[nodiscard]] int bootm_find_images(int flag, int argc, char *const argv[]);
-// The result is 0, BMERR_OVERLAP, which does no harm, or a failure.
+// Returns 0, BMERR_OVERLAP, which is harmless, or another value on failure.
 [[nodiscard]] int bootm_load_os(bootm_headers *images);
-// Its halves. The first one brings an OS of this size, or of an unknown one, out of its image: to the load address or,
-// where somebody is in its way, to the largest free memory. The record tells where it lies then. The second one takes
-// it to where it runs.
+// The two halves of bootm_load_os(). The first one unpacks an OS of this size (0: unknown) to its load address or, if
+// there is too little room, to the largest free block, and stores the address in the record. The second one moves it to
+// where it runs.
 [[nodiscard]] int bootm_unpack_os(bootm_headers *images, ulong size);
 [[nodiscard]] int bootm_settle_os(bootm_headers *images, ulong place, ulong memory_size);
 ulong bootm_disable_interrupts();
 [[nodiscard]] int bootm_process_cmdline_env(int flags);
 [[nodiscard]] int bootm_process_cmdline(char *buf, int maxlen, int flags);
 
-// A system that "bootm" can start; each is registered where it is known how.
+// A type of system that "bootm" can start, registered next to its boot function.
 struct boot_os {
   int os;  // IH_OS_...
   boot_os_fn *function;
 };
 LINKER_LIST(boot_os, boot_os)
 #define BOOT_OS(name) LINKER_LIST_ENTRY(::tarn::boot_os, boot_os, name)
-void announce_system(const char *system, const char *function, ulong entry);  // the last words before it starts
+void announce_system(const char *system, const char *function, ulong entry);  // the last message before it starts
 
 boot_os_fn *bootm_os_get_boot_func(int os);
 [[nodiscard]] int boot_selected_os(int argc, char *const argv[], int state, bootm_headers *images, boot_os_fn *boot_fn);
@@ -111,14 +111,15 @@ boot_os_fn *bootm_os_get_boot_func(int os);
 // Keeps copies of the names in the record: arguments are gone when the next command of a stepwise boot runs.
 [[nodiscard]] int image_keep_names(bootm_headers *images, const char *config, const char *subimage);
 
-// The processor's end of it.
+// The processor-specific part.
 boot_os_fn do_bootm_linux;
 [[nodiscard]] int arch_fixup_fdt(void *blob);
-// Where an arm64 kernel runs that should go to the given address, and the memory that it needs.
+// Changes `relocated_addr` from the desired address of an arm64 kernel to one where it can run, and stores the memory
+// size that it needs in `size`. `force_reloc` selects the start of RAM.
 [[nodiscard]] int booti_setup(ulong image, ulong *relocated_addr, ulong *size, bool force_reloc);
-// The memory that an arm64 kernel takes, with the part that it clears behind its file; 0 for anything else.
+// The memory that an arm64 kernel needs, including what it clears after its file; 0 for anything else.
 ulong booti_memory_size(ulong image);
-bool booti_may_lie_anywhere(ulong image);  // rather than at the start of RAM
+bool booti_may_lie_anywhere(ulong image);  // whether the kernel can run anywhere in RAM, not just at its start
 constexpr ulong kArm64KernelHeader = 64, kArm64KernelAlignment = 2 * MiB;
 bool is_arm64_kernel(ulong image);  // an "Image"
 bool is_arm_kernel(ulong image);    // a "zImage"

@@ -1,4 +1,4 @@
-// The kernel's command line on its way from the environment.
+// Silences the kernel's console through its command line.
 #include <cstring>
 
 #include "arch/global_data.h"
@@ -23,7 +23,7 @@ int bootm_process_cmdline(char *buf, int maxlen, int flags) {
   constexpr size_t kSilentLength = sizeof kSilent - 1;
   if (!(flags & BMCL_SILENT) || !wants_silent_console()) return 0;
 
-  // The text must leave room for its own copy: callers size their buffers by this.
+  // Strings longer than half the buffer are rejected, even if the result would fit.
   size_t length = strlen(buf), size = length + 1, room = maxlen;
   if (!length) {
     if (room < sizeof kSilent) return -ENOSPC;

@@ -29,7 +29,8 @@ void copy_args(char *dest, int argc, char *const argv[], char delim) {
   *dest = 0;
 }
 
-// What stands behind the image's address, which "bootm go" doesn't repeat, or else "bootargs".
+// The command's arguments after the image's address, which "bootm go" doesn't have, or the variable "bootargs" if there
+// are no arguments.
 HeapPtr<char> command_line(const bootm_headers *images, int argc, char *const argv[], char delim) {
   if (argc && hextoul(argv[0], nullptr) == ulong(images->legacy_hdr_os)) argc--, argv++;
   const char *arguments = env_get("bootargs");
@@ -42,7 +43,7 @@ HeapPtr<char> command_line(const bootm_headers *images, int argc, char *const ar
   return line;
 }
 
-// These systems know the legacy image only.
+// These systems support only legacy images.
 bool goes_now(int state, const bootm_headers *images) { return state == BMST_GO && images->legacy_hdr_valid; }
 
 template <class... Arguments>
@@ -50,7 +51,7 @@ void enter(ulong address, Arguments... arguments) {
   call_program(reinterpret_cast<ulong (*)(Arguments...)>(address), arguments...);
 }
 
-// Flags of the boot line, "f=0x1", tell whether the system takes a tree as Linux does.
+// Bit 0 of the flags in the boot line ("f=0x1") means that the system expects a device tree in the same way as Linux.
 bool vxworks_wants_standard_tree() {
   const char *text = env_get("bootargs");
   if (!text) return false;
@@ -93,7 +94,7 @@ void announce_system(const char *system, const char *function, ulong entry) {
   flush();
 }
 
-// Runs the program once, or leaves it where it is and tells its size.
+// Runs the program if "autostart" is set, otherwise only stores its size in "filesize".
 static int do_bootm_standalone(int state, int argc, char *const argv[], bootm_headers *images) {
   if (state != BMST_GO) return 0;
   if (!env_get_autostart()) {

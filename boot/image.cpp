@@ -200,8 +200,8 @@ bool image_check_legacy(const legacy_img_hdr *hdr, bool verify, const LegacyChec
   return true;
 }
 
-// The sizes of the parts stand before them and end with a zero. Headers are printed before the payload is checked, so
-// that this may be anything: a table whose parts don't fit the payload is none.
+// The parts of a multi-file image follow a list of their sizes that ends with a zero. Headers are printed before the
+// payload is verified, so the list may be garbage: it counts as empty if the parts don't fit into the payload.
 static std::span<const be32> part_sizes(const legacy_img_hdr *hdr) {
   if (hdr->ih_size < sizeof(be32) || sizeof *hdr + u64{hdr->ih_size} > memory_at(ulong(hdr))) return {};
   const be32 *sizes = reinterpret_cast<const be32 *>(image_get_data(hdr));
@@ -311,7 +311,7 @@ int image_decomp(int comp, ulong load, ulong image_start, int type, void *load_b
   ulong length = unc_len;
   int ret = decompress(comp, load_buf, &length, image_buf, image_len);
   if (ret == -ENOSYS) printf("Unimplemented compression type %d\n", comp);
-  else *load_end = load + length;  // also of a part
+  else *load_end = load + length;  // even if it stopped halfway
   return ret;
 }
 

@@ -99,13 +99,13 @@ inline bool image_check_magic(const legacy_img_hdr *hdr) { return hdr->ih_magic 
 [[nodiscard]] int image_check_hcrc(const legacy_img_hdr *hdr);
 [[nodiscard]] int image_check_dcrc(const legacy_img_hdr *hdr);
 
-// How the steps of a check are told to the boot stages.
+// How the steps of a check are reported as boot stages.
 struct LegacyCheckStages {
   const char *name;
-  int first_error;  // for the magic number; the header's and the data's follow
-  int passed[3];    // 0: none
+  int first_error;  // for the magic number; + 1 for the header checksum, + 2 for the data's
+  int passed[3];    // reported when a step succeeds; 0: nothing is reported
 };
-// Checks a legacy image and shows its header on the way. False after a message.
+// Checks a legacy image and prints its header. Returns false after printing a message.
 [[nodiscard]] bool image_check_legacy(const legacy_img_hdr *hdr, bool verify, const LegacyCheckStages &stages);
 ulong image_multi_count(const legacy_img_hdr *hdr);
 void image_multi_getimg(const legacy_img_hdr *hdr, ulong idx, ulong *data, ulong *len);
@@ -116,35 +116,38 @@ void genimg_print_time(u64 timestamp);
 int image_decomp_type(const u8 *buf, ulong len);
 [[nodiscard]] int image_decomp(int comp, ulong load, ulong image_start, int type, void *load_buf, void *image_buf,
                                ulong image_len, uint unc_len, ulong *load_end);
-// A decoder that writes over what it has yet to read gives something else, and may not even notice. So packed data that
-// lie where they are unpacked to become a copy. Without memory for one the room ends before them, or boards that start
-// everything trust that what is written over has been read.
+// Output that overwrites compressed data before it is read becomes garbage, perhaps without an error. So data within
+// the output's range is copied to the heap, and `packed` refers to the copy. If there is no memory for a copy, boards
+// that start only signed images reduce `room`, so that the output ends before the data; others take the risk.
 HeapPtr<std::byte> copy_out_of_the_way(const void *&packed, ulong size, ulong to, ulong &room);
-constexpr ulong kImageChunk = 64 * KiB;  // of long work on an image, between two looks at the periodic work
-// A copy that may overlap in either direction and lets periodic work run between its chunks.
+constexpr ulong kImageChunk = 64 * KiB;  // how much of an image is processed between calls to schedule()
+// Like memmove(), but calls schedule() for every chunk.
 void memmove_wd(void *to, const void *from, size_t len, ulong chunksz = kImageChunk);
 
-// The script inside an image: 0 and its text, 1 after a message, -1 for other formats. `size` is not used.
+// Finds the script in an image. Returns 0 on success, 1 if there is no valid script, or -1 for an unknown image format.
+// `size` is not used.
 [[nodiscard]] int image_locate_script(void *buf, int size, const char *fit_uname, const char *confname, char **datap,
                                       uint *lenp);
-// Runs it. Null names select the defaults.
+// Runs the script in an image. Null names select the defaults.
 [[nodiscard]] int cmd_source_script(ulong addr, const char *fit_uname, const char *confname);
 
-// Whether a file of just this size was loaded there, among the last ones. Who loads one without announcing it notes it.
+// Whether one of the last files loaded has exactly this address and size. Code that loads files without sending
+// EVT_FILE_LOADED calls note_loaded_file().
 bool is_loaded_file(ulong start, ulong size);
 void note_loaded_file(ulong start, ulong size);
 
-// Where images are.
+// The memory that a boot may use ("bootm_low", "bootm_size"), and the size of its first part, which the kernel can
+// access early on ("bootm_mapsize").
 phys_addr_t env_get_bootm_low();
 phys_size_t env_get_bootm_size();
 phys_size_t env_get_bootm_mapsize();
-// Whether two of them share memory. Each ends before its second address.
+// Whether two address ranges overlap. The ends are exclusive.
 constexpr bool overlap(ulong start, ulong end, ulong other_start, ulong other_end) {
   return start < other_end && other_start < end;
 }
 
-// An argument names an address, and behind "#" a configuration or behind ":" a sub-image of a FIT image. The names
-// point into the argument. Without an address it means `otherwise`.
+// Parses an address, optionally followed by "#" and a configuration or ":" and a sub-image of a FIT image. The names
+// point into the argument. Returns `otherwise` if there is no address.
 ulong parse_image_argument(const char *text, ulong otherwise, const char **conf_name, const char **image_name);
 ulong genimg_get_kernel_addr_fit(const char *img_addr, const char **conf_name, const char **image_name);
 ulong genimg_get_kernel_addr(const char *img_addr);

@@ -36,7 +36,7 @@ u64 env_number(const char *name, u64 otherwise) {
   return text ? simple_strtoull(text, nullptr, 16) : otherwise;
 }
 
-// A size without room for a device tree is none, but 0 or a mistyped one, as "256M".
+// Sizes too small for a device tree are ignored: they are 0 or mistyped, as in "256M".
 u64 env_window(const char *name, u64 otherwise) {
   const u64 size = env_number(name, 0);
   return size < MiB ? otherwise : size;
@@ -138,7 +138,7 @@ bool keep_text(const char *&kept, const char *text) {
 
 }  // namespace
 
-// Where a board with its RAM elsewhere has the beginning means nothing here.
+// An address outside RAM is ignored: it was meant for another board.
 phys_addr_t env_get_bootm_low() {
   const u64 low = env_number("bootm_low", gd->ram_base);
   return low - gd->ram_base < gd->ram_size ? low : gd->ram_base;
@@ -148,7 +148,7 @@ phys_size_t env_get_bootm_size() {
   return env_window("bootm_size", std::min(gd->ram_base + gd->ram_size, gd->ram_top) - env_get_bootm_low());
 }
 
-// Of an endless window the end would be a small address.
+// Limited, because the end of a huge window would wrap around to a small address.
 phys_size_t env_get_bootm_mapsize() {
   return std::min(env_window("bootm_mapsize", kDefaultMapSize), std::max<u64>(gd->ram_size, kDefaultMapSize));
 }
@@ -214,7 +214,7 @@ int boot_ramdisk_high(struct lmb *lmb, ulong rd_data, ulong rd_len, ulong *initr
     *initrd_start = *initrd_end = 0;
     return 0;
   }
-  // The kernel's memory may reach to it.
+  // The memory that the kernel needs may extend over the ramdisk.
   const bool may_stay = !mapped_flash_at(rd_data) && lmb_is_free(lmb, rd_data, rd_len);
   if (limit == kDoNotRelocate && may_stay) {
     *initrd_start = rd_data;
@@ -229,7 +229,8 @@ int boot_ramdisk_high(struct lmb *lmb, ulong rd_data, ulong rd_len, ulong *initr
     puts("Failed using initrd_high value for the ramdisk\n");
     start = lmb_try_alloc(lmb, rd_len, kPage, reachable);
   }
-  // A large one stays where it is, or goes anywhere, unless somebody has chosen a smaller window than the usual.
+  // If there is no space below the limit, the ramdisk stays in place or goes to the largest gap, unless the user has
+  // set a "bootm_mapsize" smaller than the default.
   if (!start && env_get_bootm_mapsize() >= kDefaultMapSize) {
     start = may_stay ? rd_data : lmb_place_in_largest_gap(lmb, rd_len, kPage);
     if (start) lmb_reserve_rest(lmb, start, rd_len);
@@ -258,7 +259,7 @@ int boot_get_loadable(int argc, char *const argv[], bootm_headers *images, u8 ar
     return 1;
   }
   int config = fit_conf_get_node(fit, images->fit_uname_cfg);
-  // A configuration that was chosen for the ramdisk has been checked in the ramdisk's FIT image only.
+  // A configuration given with the ramdisk was verified only in the ramdisk's FIT image, not in this one.
   bool unchecked = argc > 1 && strchr(argv[1], '#');
   if (unchecked && images->verify && fit_config_verify(fit, config)) return -EACCES;
   for (int i = 0;; i++) {
@@ -271,7 +272,8 @@ int boot_get_loadable(int argc, char *const argv[], bootm_headers *images, u8 ar
     if (node < 0) return node;
     u8 type;
     if (int ret = fit_image_get_type(fit, node, &type); ret < 0) return ret;
-    // It stays at its load address whatever moves from now on, unless it is the kernel.
+    // Reserves a loadable at its load address, so that nothing is moved over it. The kernel may be listed here as well,
+    // but it can still move.
     ulong load;
     if (fit_image_get_load(fit, node, &load) || load != data || node == images->fit_noffset_os) continue;
     lmb_reserve_rest(&images->loadables, load, length);

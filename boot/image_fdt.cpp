@@ -1,5 +1,5 @@
-// The device tree of the operating system on its way through a boot: found in or beside the images, moved to a place
-// where it can grow, and completed.
+// The device tree for the operating system: finding it in or beside the images, moving it to where it can grow, and
+// completing it.
 #include <algorithm>
 #include <cstring>
 
@@ -44,7 +44,7 @@ constexpr Choice kNoTree{}, kFailed{.failed = true};
 
 Choice tree_at(ulong address) { return {.tree = reinterpret_cast<char *>(address)}; }
 
-// A selector is an address, behind which "#" names a configuration or ":" a sub-image.
+// An address, optionally followed by "#" and a configuration or ":" and a sub-image.
 struct Selector {
   ulong address;
   const char *configuration = nullptr;
@@ -66,7 +66,7 @@ Choice from_legacy_image(const bootm_headers *images, ulong address) {
     return fdt_error("qImage data is not a fdt"), kNoTree;
   }
 
-  // An image to be used where it lies may name either of its two starts.
+  // The load address of an image to be used in place may be that of its header or of its data.
   ulong load = header->ih_load, size = header->ih_size;
   if (load == ulong(data) || load == address) return tree_at(ulong(data));
   if (overlap(load, load + size, address, image_get_end(header))) return fdt_error("fdt overwritten"), kFailed;
@@ -132,7 +132,7 @@ Choice from_multi_image(const bootm_headers *images) {
   return tree_at(data);
 }
 
-// An unaligned tree moves to a place of its own, which stays until the next boot looks for a tree.
+// An unaligned tree is copied to a buffer that exists until the next such copy is made.
 Choice android_tree_at(ulong address, u32 size) {
   static std::byte *kept;
   if (address % 4 == 0) return fdt_check_header(reinterpret_cast<void *>(address)) ? kNoTree : tree_at(address);
@@ -156,12 +156,12 @@ Choice from_android_image(ulong image) {
   return !address || fdt_check_header(reinterpret_cast<void *>(address)) ? kNoTree : tree_at(address);
 }
 
-// The highest place that the kernel can reach early on.
+// Allocates the highest free block that the kernel can access early on.
 phys_addr_t allocate_low(lmb *lmb, ulong size) {
   return lmb_alloc_base(lmb, size, kPage, env_get_bootm_low() + env_get_bootm_mapsize());
 }
 
-// Linux only finds a tree at a multiple of 8, and what lies behind it may be in use: the running loader, or a ramdisk.
+// Linux requires 8-byte alignment, and the memory after the tree may be in use by the running loader or a ramdisk.
 bool opens_in_place(const lmb *lmb, char *tree, ulong size) {
   const bool may_stay = ulong(tree) % 8 == 0 && !mapped_flash_at(ulong(tree)) && lmb_is_free(lmb, ulong(tree), size);
   return may_stay && !fdt_open_into(tree, tree, int(size));
@@ -192,7 +192,7 @@ int write_fixups(bootm_headers *images, void *blob) {
     return printf("ERROR: transfer of optee nodes to new fdt failed: %s\n", fdt_strerror(error)), -1;
   }
   if (images->fit_uname_cfg) {
-    // The OS only gets to know which configuration was chosen.
+    // Only informs the OS of the chosen configuration, so errors are ignored.
     (void)fdt_find_and_setprop(blob, "/chosen", "q-tarn,bootconf", images->fit_uname_cfg,
                                int(strlen(images->fit_uname_cfg) + 1), 1);
   }
@@ -277,16 +277,16 @@ int image_setup_libfdt(bootm_headers *images, void *blob, int, lmb *lmb) {
   if (!blob) return 0;
   if (int error = write_fixups(images, blob)) return needs_reset(), error;
 
-  if (lmb) (void)lmb_free(lmb, ulong(blob), fdt_totalsize(blob));  // it may have come without a reservation
+  if (lmb) (void)lmb_free(lmb, ulong(blob), fdt_totalsize(blob));  // fails if the tree isn't reserved
   int size = fdt_shrink_to_minimum(blob, 0);
   if (size < 0) return needs_reset(), size;
   if (images->initrd_start && images->initrd_end) {
     size += kRoomForRamdisk;
     fdt_set_totalsize(blob, u32(size));
   }
-  if (lmb) (void)lmb_reserve(lmb, ulong(blob), phys_size_t(size));  // refused when a part of it is reserved already
+  if (lmb) (void)lmb_reserve(lmb, ulong(blob), phys_size_t(size));  // fails if a part is already reserved
 
-  (void)fdt_initrd(blob, images->initrd_start, images->initrd_end);  // says so itself; the OS may do without
+  (void)fdt_initrd(blob, images->initrd_start, images->initrd_end);  // reports errors itself; the OS may do without
   return ft_verify_fdt(blob) ? 0 : needs_reset();
 }
 

@@ -1,4 +1,4 @@
-// Brings an operating system out of its image to where it runs.
+// Unpacks an operating system from its image and moves it to where it runs.
 #include <algorithm>
 
 #include "arch/arm/cpu/armv8/cpu.h"
@@ -24,7 +24,7 @@ int report_decompression_failure(const image_info &os, int error) {
   return BMERR_RESET;
 }
 
-// 0 when nobody knows. gzip data end with the size of what is in them, unless something else was put behind them.
+// 0 if unknown. gzip data ends with its uncompressed size, unless something else was appended.
 ulong unpacked_size(const image_info &os) {
   if (!os.comp) return os.image_len;
   if (os.comp != IH_COMP_GZIP || os.image_len < sizeof(le32)) return 0;
@@ -95,11 +95,11 @@ int bootm_load_os(bootm_headers *boot) {
     ret = BMERR_OVERLAP;
   }
   ulong place = os.load, size = booti_memory_size(os.image_start);
-  // Makers of Android images leave it to others to know how far from a 2 MiB boundary an arm64 kernel runs.
+  // The load address in an Android image may lack the offset from a 2 MiB boundary that an arm64 kernel requires.
   const bool is_android = !boot->legacy_hdr_valid && !boot->fit_uname_os;
   if (is_android && !in_place && is_arm64_kernel(os.image_start))
     (void)booti_setup(os.image_start, &place, &size, false);
-  size = std::max(size, os.image_len);  // kernels clear memory behind their file
+  size = std::max(size, os.image_len);  // kernels clear memory after their file
   if (bootm_settle_os(boot, bootm_place_with_room(boot, place, size), size)) return 1;
   flush_cache(os.load, os.image_len);
   return ret;

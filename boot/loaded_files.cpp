@@ -1,5 +1,4 @@
-// Who gives the exact size of a file means all of it; other sizes are often those of the room for one. The last files
-// that were loaded tell which it is.
+// Remembers the last files loaded. A size that matches one of them is exact; others are often just an upper bound.
 #include <algorithm>
 
 #include "boot/image.h"

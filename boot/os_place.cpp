@@ -1,4 +1,4 @@
-// Who lies where while a system is being started.
+// The memory layout while a system is being started.
 #include "boot/os_place.h"
 
 #include <algorithm>
@@ -18,7 +18,7 @@ void reserve_loadables(lmb *list, const bootm_headers *boot) {
     lmb_reserve_rest(list, taken.base, taken.size);
 }
 
-// What an OS can't have: memory of others, also while it runs, and what of its system has yet to be read.
+// Where an OS can't go: memory reserved now or while it runs, and parts of its system that have yet to be read.
 struct TakenMemory : LargeLmb {
   TakenMemory(const bootm_headers *boot, bool has_parts) {
     const image_info &os = boot->os;
@@ -26,14 +26,14 @@ struct TakenMemory : LargeLmb {
     lmb_reserve_rest(this, 0, gd->ram_base);
     lmb_reserve_rest(this, ram_end, ~ram_end);
     if (has_parts) {
-      if (boot->fit_hdr_os) lmb_reserve_rest(this, os.start, os.end - os.start);  // its tree is asked until the end
+      if (boot->fit_hdr_os) lmb_reserve_rest(this, os.start, os.end - os.start);  // its nodes are still read later
       if (os.comp) lmb_reserve_rest(this, os.image_start, os.image_len);
       lmb_reserve_rest(this, boot->rd_start, boot->rd_end - boot->rd_start);
       lmb_reserve_rest(this, ulong(boot->ft_addr), boot->ft_content_len);
     }
     for (const lmb_property &taken : lmb_entries(boot->lmb.reserved)) lmb_reserve_rest(this, taken.base, taken.size);
     reserve_loadables(this, boot);
-    fdt_reserve_rest(this, boot->ft_addr);  // the last one: a full list may lack it rather than the others
+    fdt_reserve_rest(this, boot->ft_addr);  // last, so that a full list drops these rather than the others
   }
   lmb_property free_at(ulong address) const { return {address, lmb_room_before_reserved(this, address), LMB_NONE}; }
 };
@@ -49,19 +49,19 @@ ulong bootm_room_at(const bootm_headers *boot, ulong address) {
 ulong bootm_room_before_parts(const bootm_headers *boot, ulong address) {
   const image_info &os = boot->os;
   return std::min({room_before(address, os.start, os.end - os.start),
-                   room_before(address, os.image_start, os.image_len),  // which may lie anywhere outside
+                   room_before(address, os.image_start, os.image_len),  // may be outside the container
                    room_before(address, boot->rd_start, boot->rd_end - boot->rd_start),
                    room_before(address, ulong(boot->ft_addr), boot->ft_content_len)});
 }
 
 lmb_property bootm_free_at(const bootm_headers *boot, ulong address) {
-  // Where the OS lies already, nothing is written over before the others have moved.
+  // If the OS is already there, other parts may still be in the memory after it: they move away before the OS uses it.
   return TakenMemory{boot, boot->os.comp || boot->os.image_start != address}.free_at(address);
 }
 
 lmb_property bootm_free_elsewhere(const bootm_headers *boot, ulong address, ulong size) {
   const TakenMemory taken{boot, true};
-  if (taken.reserved.cnt == taken.reserved.max) return {};  // a full list lacks something
+  if (taken.reserved.cnt == taken.reserved.max) return {};  // a full list may be incomplete
   auto largest_of = [&](const lmb_property &range) {
     const ulong gap = lmb_largest_gap(&taken, range.base, range.base + range.size).base;
     return taken.free_at(align_up(gap, kArm64KernelAlignment) + address % kArm64KernelAlignment);
@@ -90,7 +90,7 @@ void bootm_reserve_for_system(bootm_headers *boot) {
 }
 
 int bootm_check_ramdisk(const bootm_headers *boot, ulong start, ulong end, const char *what, bool is_there) {
-  // Scripts often give a ramdisk more room than it has, and load something else into the rest.
+  // Scripts often give a size larger than the ramdisk, and load something else into the rest.
   const bool may_be_rest = is_there && !boot->rd_is_whole && start > boot->rd_start;
   if (may_be_rest || !overlap(start, end, boot->rd_start, boot->rd_end)) return 0;
   printf("ERROR: RD image overlaps %s image (%s=0x%lx..0x%lx)\n", what, what, start, end);

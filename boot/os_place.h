@@ -1,6 +1,6 @@
-// Who lies where while a system is being started. What was found and checked must reach the system as it is, so whoever
-// moves, copies or unpacks something asks here. Of all parts only the OS gives way: it goes to where it should run or,
-// when somebody is there, to the largest free memory. Ramdisk and tree move once, when it has its place.
+// The memory layout while a system is being started. Parts that were found and checked must reach the system unchanged,
+// so code that moves, copies or unpacks something asks here first. Only the OS itself makes way: it goes to where it
+// should run or, if that is occupied, to the largest free block. Ramdisk and device tree move once, after the OS.
 #pragma once
 
 #include "lib/types.h"
@@ -10,28 +10,27 @@ namespace tarn {
 
 struct bootm_headers;
 
-// How much may be written from an address on until others' memory is reached, such as the running loader's.
+// How many bytes can be written at an address before reaching reserved memory, such as the running loader's.
 ulong bootm_room_at(const bootm_headers *images, ulong address);
-// The same until a part of the system is reached: its image, the OS in it, the ramdisk or the device tree.
+// The same, before reaching a part of the system: its image, the OS in it, the ramdisk or the device tree.
 ulong bootm_room_before_parts(const bootm_headers *images, ulong address);
-// The memory from an address on in which nothing lies that is still needed or that the system's tree reserves.
+// The free memory from an address on: neither still needed nor reserved by the system's device tree.
 lmb_property bootm_free_at(const bootm_headers *images, ulong address);
-// The largest one, within "bootm_low" and "bootm_size" if that is enough. It begins as far from a 2 MiB boundary as the
-// address, since kernels depend on that.
+// The largest free block, within "bootm_low" and "bootm_size" if that is enough. It has the same offset from a 2 MiB
+// boundary as the address, since kernels depend on that.
 lmb_property bootm_free_elsewhere(const bootm_headers *images, ulong address, ulong size);
 
-// Where an unpacked OS runs that should run at an address and needs so much memory. Most arm64 kernels may lie
-// anywhere; others have to do with what is left there.
+// Where to run an unpacked OS that needs this much memory. If the address lacks room, most arm64 kernels can run
+// elsewhere; any other OS has to stay there.
 ulong bootm_place_with_room(const bootm_headers *images, ulong address, ulong size);
-// Refuses a place of the OS where the ramdisk, the device tree or, on boards that start only signed systems, a loadable
-// lies.
+// Fails if the OS would overlap the ramdisk, the device tree or, on boards that start only signed systems, a loadable.
 [[nodiscard]] int bootm_check_os_place(const bootm_headers *images, ulong start, ulong size);
-// Refuses a ramdisk that loses something to what lies there or is about to.
+// Fails if other data in this range overlaps the ramdisk. `is_there`: it has already been written.
 [[nodiscard]] int bootm_check_ramdisk(const bootm_headers *images, ulong start, ulong end, const char *what,
                                       bool is_there = true);
-// Refuses a device tree that has got into the ramdisk's way, which only happens when the list of reservations is full.
+// Fails if the device tree overlaps the moved ramdisk, which only happens when the list of reservations is full.
 [[nodiscard]] int bootm_check_tree_place(const bootm_headers *images, ulong size);
-// Keeps what the system finds where it lies now: the memory that its tree reserves, and its loadables.
+// Reserves what the system expects to stay in place: the memory that its device tree reserves, and its loadables.
 void bootm_reserve_for_system(bootm_headers *images);
 
 }  // namespace tarn

@@ -1,4 +1,4 @@
-// Scripts that lie inside images.
+// Scripts inside images.
 #include <libfdt.h>
 
 #include "boot/fit/fit.h"
@@ -30,7 +30,7 @@ int legacy_script(const legacy_img_hdr *hdr, bool verify, Script &script) {
   ulong data, length;
   image_multi_getimg(hdr, 0, &data, &length);
   if (!length) return refuse("Empty Script\n");
-  // The text begins behind the table of sizes, and nothing follows that "source" would run.
+  // Only the first part is run; any others are ignored.
   script = {reinterpret_cast<char *>(data), length};
   return 0;
 }
@@ -57,7 +57,7 @@ int configured_script(const void *fit, const char *confname, bool verify, int *n
     printf("Could not find script in %s\n", confname);
     return 1;
   }
-  // The default image takes its place. It belongs to no configuration, so no signature can vouch for it.
+  // The default image is used instead, unless a signature is required: no configuration's signature covers it.
   return verify && fit_config_verify(fit, -FDT_ERR_NOTFOUND);
 }
 

@@ -31,13 +31,14 @@ int unpack_kernel(int comp) {
   return 1;
 }
 
-// What was loaded into the memory behind the kernel's file may also have damaged the file.
+// Fails if something else was loaded into the memory that the kernel needs: that may have overwritten the end of the
+// kernel's file, so moving the kernel wouldn't help.
 int check_loaded_kernel(ulong image) {
   const bool is_loaded = !mapped_flash_at(image) && booti_may_lie_anywhere(image);
   return is_loaded && bootm_check_os_place(&images, image, booti_memory_size(image));
 }
 
-// The steps of a boot, and some systems, take these texts in a row.
+// An image request as an argument list, which the boot steps and some systems expect.
 class Operands {
  public:
   explicit Operands(const ImageRequest &request)
@@ -61,7 +62,7 @@ int run_states(const Operands &operands, int states) {
 
 int find_companions(const Operands &operands) { return bootm_find_images(0, operands.count(), operands.words()); }
 
-// The size is all the memory that the kernel needs there.
+// `size` is all the memory that the kernel needs at `place`.
 int start_kernel(const Operands &operands, ulong place, ulong size, u8 arch) {
   if (bootm_settle_os(&images, place, size) || bootm_check_os_place(&images, place, size)) return 1;
   images.ep = images.os.start = place;
@@ -80,12 +81,12 @@ int start_arm64_kernel(const ImageRequest &request) {
   if (run_states(operands, BMST_START)) return 1;
   image_info &os = images.os;
   os.start = os.image_start = operands.image();
-  os.end = os.start + std::max(booti_memory_size(os.start), kArm64KernelHeader);  // at least, when it is packed
+  os.end = os.start + std::max(booti_memory_size(os.start), kArm64KernelHeader);  // a minimum if it is compressed
   if (find_companions(operands)) return 1;
   const int comp = image_decomp_type(reinterpret_cast<u8 *>(os.start), 2);
   if (comp > 0 ? unpack_kernel(comp) : check_loaded_kernel(os.start)) return 1;
 
-  // A packed one goes back to where it was loaded, if that is RAM.
+  // A compressed kernel goes back to where it was loaded, if that is RAM.
   const ulong image = mapped_flash_at(os.start) ? os.image_start : os.start;
   ulong place = image, size;
   if (booti_setup(os.image_start, &place, &size, mapped_flash_at(image))) return 1;

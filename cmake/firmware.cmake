@@ -1,21 +1,21 @@
-# The boot loader: q-tarn.elf with symbols and q-tarn.bin as it is loaded.
+# The boot loader: q-tarn.elf with symbols, and q-tarn.bin, the raw image.
 enable_language(ASM)
 
-include(${CMAKE_SOURCE_DIR}/cmake/floors.cmake)
+include(${CMAKE_SOURCE_DIR}/cmake/layers.cmake)
 set(sources)
 set(included)
-foreach(folder ${floors})
+foreach(folder ${layers})
   file(GLOB_RECURSE found CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp ${CMAKE_SOURCE_DIR}/${folder}/*.S)
   list(APPEND sources ${found})
   file(GLOB_RECURSE found CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.h ${CMAKE_SOURCE_DIR}/${folder}/*.lds)
   list(APPEND included ${found})
 endforeach()
 
-list(PREPEND CMAKE_CXX_COMPILER_LAUNCHER env TZ=UTC)  # the banner's time
+list(PREPEND CMAKE_CXX_COMPILER_LAUNCHER env TZ=UTC)  # for __TIME__ in the banner
 add_executable(q-tarn ${sources})
 set_target_properties(q-tarn PROPERTIES
   CXX_STANDARD 23 CXX_EXTENSIONS ON OUTPUT_NAME q-tarn.elf RUNTIME_OUTPUT_DIRECTORY ${QTARN_OUTPUT})
-# Without gaps in front of functions and loops the image stays below its 2 MiB.
+# Padding in front of functions and loops is left out to keep the image below its limit of 2 MiB.
 target_compile_options(q-tarn PRIVATE
   -O2 -g -fpie -mstrict-align -ffixed-x18 -mno-outline-atomics -march=armv8-a+crc -fno-stack-protector
   -fno-align-functions -fno-align-loops -ffunction-sections -fdata-sections -fvisibility=hidden
@@ -27,7 +27,8 @@ target_compile_options(q-tarn PRIVATE
   -ffile-prefix-map=${CMAKE_BINARY_DIR}=build/firmware
   "SHELL:-iquote ${CMAKE_SOURCE_DIR}")
 
-# What stays with an operating system calls nothing outside its section, not even memcpy() (see efi/runtime/section.h).
+# Run-time services stay in memory when the loader is gone. The compiler must not let them call or read anything outside
+# their section, such as memcpy() or a jump table (see efi/runtime/section.h).
 foreach(source ${sources})
   file(STRINGS ${source} runtime_code REGEX "^EFI_RUNTIME_CODE" LIMIT_COUNT 1)
   if(runtime_code)
@@ -36,7 +37,7 @@ foreach(source ${sources})
   endif()
 endforeach()
 
-# The programs for UEFI that the image carries.
+# The UEFI applications embedded in the image.
 include(${CMAKE_SOURCE_DIR}/cmake/efi_applications.cmake)
 set(applications)
 foreach(name hello_world selftest_exit selftest_return selftest_exception)
@@ -46,12 +47,12 @@ endforeach()
 set_source_files_properties(${CMAKE_SOURCE_DIR}/efi/applications/embedded.S PROPERTIES
   COMPILE_OPTIONS "-I${efi_application_folder}" OBJECT_DEPENDS "${applications}")
 
-# The banner tells when the image was built, not when its text was compiled for the first time.
+# The banner shows the build time, so version.cpp is compiled again whenever anything else has changed.
 set(others ${sources} ${included} ${applications})
 list(REMOVE_ITEM others ${CMAKE_SOURCE_DIR}/lib/version.cpp)
 set_source_files_properties(${CMAKE_SOURCE_DIR}/lib/version.cpp PROPERTIES OBJECT_DEPENDS "${others}")
 
-# Those that only the tests use.
+# UEFI applications that only the tests use.
 file(GLOB test_programs CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/efi_programs/*.cpp)
 set(outputs)
 foreach(source ${test_programs})
@@ -61,7 +62,7 @@ foreach(source ${test_programs})
 endforeach()
 add_custom_target(efi_test_programs ALL DEPENDS ${outputs})
 
-# What the "version" command names.
+# The versions of compiler and linker, for the "version" command.
 foreach(tool CXX_COMPILER LINKER)
   execute_process(COMMAND ${CMAKE_${tool}} --version OUTPUT_VARIABLE text)
   string(REGEX MATCH "^[^\n]*" ${tool}_version "${text}")
@@ -87,7 +88,7 @@ add_custom_command(TARGET q-tarn POST_BUILD
   COMMAND ${CMAKE_SOURCE_DIR}/scripts/check_image ${QTARN_OUTPUT}/q-tarn.elf ${objects}
   COMMAND aarch64-linux-gnu-objcopy -O binary ${QTARN_OUTPUT}/q-tarn.elf ${QTARN_OUTPUT}/q-tarn.bin VERBATIM)
 
-# The example of a standalone program, hello.bin.
+# An example of a standalone program, hello.bin.
 add_executable(hello ${CMAKE_SOURCE_DIR}/examples/standalone/hello.cpp)
 set(script ${CMAKE_SOURCE_DIR}/examples/standalone/standalone.lds)
 get_target_property(options q-tarn COMPILE_OPTIONS)

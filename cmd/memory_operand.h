@@ -1,4 +1,4 @@
-// Operands that name a place in memory.
+// Command operands that are addresses in memory.
 #pragma once
 
 #include <algorithm>
@@ -11,15 +11,17 @@
 
 namespace tarn {
 
-// For commands that look at memory item by item. They reach registers, too, and crash where nothing answers; of the
-// DRAM they only see what no others own.
+// Checks a range for commands that access memory item by item. Registers are allowed, too, although the access crashes
+// if no device responds at the address. DRAM is allowed only where it doesn't belong to the secure firmware or other
+// processors.
 [[nodiscard]] inline bool check_items(ulong address, ulong count, ulong size) {
   ulong length;
   if (__builtin_mul_overflow(count, size, &length)) length = ~0ul;
   return address - gd->ram_base >= gd->ram_size || check_range(address, length, memory_at(address));
 }
 
-// Operands of the form "*address" stand for what lies there; all others are fine as they are.
+// Checks the address in an operand of the form "*address", which means the value stored there. All other operands are
+// valid.
 [[nodiscard]] inline bool check_operand(const char *operand, int width) {
   if (*operand != '*') return true;
   ulong address = leading_hex(operand + 1);
@@ -28,7 +30,8 @@ namespace tarn {
 
 constexpr ulong kLongestMemoryText = 65536;
 
-// A text without end stops where the memory does.
+// Returns the string at the address in an operand "*address". If it has no terminating zero, it ends after
+// kLongestMemoryText bytes or at the end of mapped memory.
 inline std::string_view text_in_memory(const char *operand) {
   ulong address = leading_hex(operand + 1);
   auto *text = reinterpret_cast<const char *>(address);

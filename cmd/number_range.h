@@ -1,4 +1,4 @@
-// Ranges of numbers as typed, such as "2-7" with both ends.
+// Ranges of numbers as typed, such as "2-7", which includes both ends.
 #pragma once
 
 #include "lib/types.h"
@@ -12,7 +12,7 @@ struct NumberRange {
   bool is_single() const { return first == last; }
   bool holds(uint number) const { return number >= first && number <= last; }
 
-  // Hexadecimal. Leaves the range as it is when the text is none.
+  // Parses hexadecimal numbers. Returns false and leaves the range unchanged if the text isn't a range.
   [[nodiscard]] bool parse(const char *text) {
     NumberParts in{text};
     u32 from, to;

@@ -1,4 +1,4 @@
-// Reading the timings of a display panel, from a node handle or straight from a flat tree.
+// Reads the timings of a display panel, from a node handle or directly from a flat tree.
 #include <libfdt.h>
 
 #include "devicetree/fdtdec.h"

@@ -1,6 +1,6 @@
-// libfdt refuses trees that are not aligned to 8 bytes, but trees inside other images lie anywhere, and nothing but its
-// two checks minds. The linker sends the calls of both here, which look at an aligned copy of the header, and those of
-// functions that check without a call that the linker could redirect.
+// libfdt rejects trees that are not aligned to 8 bytes. Trees inside other images can be at any address, and apart from
+// two checks, libfdt can handle them. The linker redirects calls of these checks to the functions here, which check an
+// aligned copy of the header. It also redirects functions whose own calls of the checks can't be redirected.
 #include <cstring>
 
 #include <libfdt.h>
@@ -24,7 +24,8 @@ int32_t __wrap_fdt_ro_probe_(const void *fdt) {
   return __real_fdt_ro_probe_(&header);
 }
 
-// libfdt follows a null name where trees of these versions have a path. Nobody has made them for twenty years.
+// Rejects trees of older versions, whose nodes have a path instead of a name: libfdt would follow a null pointer in
+// some of them. Such trees haven't been made for twenty years.
 int __real_fdt_check_full(const void *fdt, size_t size);
 int __wrap_fdt_check_full(const void *fdt, size_t size) {
   constexpr uint32_t kOldestVersion = 16;

@@ -1,4 +1,4 @@
-// Writing into the operating system's device tree what the loader knows about the machine.
+// Adds what the loader knows about the machine to the operating system's device tree.
 #include "devicetree/fdt_support.h"
 
 #include <algorithm>
@@ -35,19 +35,19 @@ bool delete_reservation(void *fdt, u64 address) {
   return index >= 0;
 }
 
-// What belongs to a single start of Linux, by the beginnings of the names in "/chosen".
+// The beginnings of the names of properties in "/chosen" that are valid for a single start of Linux.
 constexpr std::string_view kOfOneStart[] = {"linux,initrd-",    "linux,uefi-",
                                             "linux,elfcorehdr", "linux,usable-memory-range",
                                             "linux,ima-kexec-", "q-tarn,bootconf"};
-bool set_by_user[std::size(kOfOneStart)];  // since power-on
+bool set_by_user[std::size(kOfOneStart)];  // whether the user has set such a property since power-on
 
-// The name of the first property of "/chosen" that fits, null without one.
+// Returns the name of the first property in "/chosen" for which `fits` returns true, null if there is none.
 template <class Fits>
 const char *find_chosen(const void *fdt, Fits fits) {
   int property;
   fdt_for_each_property_offset(property, fdt, fdt_path_offset(fdt, "/chosen")) {
     const char *name = nullptr;
-    (void)fdt_getprop_by_offset(fdt, property, &name, nullptr);  // whatever it holds
+    (void)fdt_getprop_by_offset(fdt, property, &name, nullptr);  // only the name is needed
     if (name && fits(std::string_view{name})) return name;
   }
   return nullptr;
@@ -69,7 +69,7 @@ void fix_mac_address(void *fdt, const char *alias, const char *node_path) {
   if (!value) return;
   u8 mac[ARP_HLEN];
   string_to_enetaddr(value, mac);
-  // The path lies in the tree that is about to change.
+  // The path is in the tree, which is about to change.
   HeapPtr<char> path{strdup(node_path)};
   if (!path) return;
   do_fixup_by_path(fdt, path.get(), "mac-address", mac, ARP_HLEN, 0);
@@ -100,7 +100,7 @@ int copy_partition_table(void *blob, ofnode table) {
   if (!error) error = fdt_setprop_u32(blob, node, "#size-cells", u32(ofnode_read_simple_size_cells(table)));
   if (error) return error;
 
-  // A new node becomes the first child: going backwards keeps the order.
+  // A new node becomes the first child, so the order is kept by adding them backwards.
   ofnode partitions[255];
   size_t count = 0;
   for (ofnode partition : ofnode_subnodes(table)) {
@@ -174,7 +174,8 @@ void fdt_keep_chosen(std::string_view property) {
 }
 
 void fdt_forget_last_start(void *fdt) {
-  // Loaders leave their version, and UEFI its tables. Other trees have these properties from who wrote them.
+  // A boot loader leaves its version in the tree, and UEFI the address of its tables. In trees without such traces, the
+  // properties were set by the tree's author and are kept.
   auto is_trace = [](std::string_view name) { return name.ends_with(",version") || name.starts_with("linux,uefi-"); };
   if (!find_chosen(fdt, is_trace)) return;
   int length;
@@ -242,7 +243,7 @@ int fdt_fixup_memory_banks(void *blob, const u64 start[], const u64 size[], int 
 int fdt_fixup_memory(void *blob, u64 start, u64 size) { return fdt_fixup_memory_banks(blob, &start, &size, 1); }
 
 void fdt_fixup_ethernet(void *fdt) {
-  // Every fix-up can move the aliases.
+  // The aliases are looked up each time, because every fix-up can move them.
   for (int number = 0;; number++) {
     int prop = fdt_first_property_offset(fdt, fdt_path_offset(fdt, "/aliases"));
     for (int i = 0; i < number && prop >= 0; i++) prop = fdt_next_property_offset(fdt, prop);
@@ -255,7 +256,7 @@ void fdt_fixup_ethernet(void *fdt) {
 }
 
 ulong fdt_length_without_room(const void *fdt) {
-  constexpr int kTellsItsSizes = 17;  // the version
+  constexpr int kTellsItsSizes = 17;  // the first version whose header has the sizes of both blocks
   if (fdt_version(fdt) < kTellsItsSizes) return fdt_totalsize(fdt);
   return std::max(fdt_off_dt_struct(fdt) + fdt_size_dt_struct(fdt), fdt_off_dt_strings(fdt) + fdt_size_dt_strings(fdt));
 }

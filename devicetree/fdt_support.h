@@ -1,4 +1,4 @@
-// Flat device trees for the operating system: writing into one what the loader knows.
+// Functions that adapt a flat device tree for the operating system.
 #pragma once
 
 #include <optional>
@@ -14,11 +14,14 @@ namespace tarn {
 [[nodiscard]] int fdt_root(void *fdt);
 [[nodiscard]] int fdt_chosen(void *fdt);
 const char *board_fdt_chosen_bootargs();
-// A tree that was saved from a running Linux tells of memory that only that one could use. Comes before fdt_chosen,
-// which makes a tree look like one of these.
+// Removes properties that an earlier start of Linux has left in a tree that was saved from the running system: they
+// refer to memory that only that system could use. Call this before fdt_chosen, which adds a property by which such
+// trees are recognised.
 void fdt_forget_last_start(void *fdt);
-void fdt_keep_chosen(std::string_view property);         // the user has set it
-int fdt_find_reservation(const void *fdt, u64 address);  // its index by where it begins; -1: there is none
+// Tells fdt_forget_last_start to keep a property, because the user has set it.
+void fdt_keep_chosen(std::string_view property);
+// Returns the index of the reservation that begins at `address`, -1 if there is none.
+int fdt_find_reservation(const void *fdt, u64 address);
 [[nodiscard]] int fdt_initrd(void *fdt, ulong initrd_start, ulong initrd_end);
 [[nodiscard]] int fdt_fixup_memory_banks(void *blob, const u64 start[], const u64 size[], int banks);
 [[nodiscard]] int fdt_fixup_memory(void *blob, u64 start, u64 size);
@@ -35,12 +38,13 @@ void fdt_fixup_ethernet(void *fdt);
                                        int create);
 void do_fixup_by_path(void *fdt, const char *path, const char *prop, const void *val, int len, int create);
 [[nodiscard]] int fdt_find_or_add_subnode(void *fdt, int parentoffset, const char *name);
-ulong fdt_length_without_room(const void *fdt);  // behind it may lie something else, where a tree could grow
+// The length of a tree's contents, without the free space after them, which may be in use for other data.
+ulong fdt_length_without_room(const void *fdt);
 [[nodiscard]] int fdt_shrink_to_minimum(void *blob, uint extrasize);
 [[nodiscard]] int fdt_increase_size(void *fdt, int add_len);
 [[nodiscard]] int fdt_overlay_apply_verbose(void *fdt, void *fdto);
 
-// Bus addresses to CPU addresses; all ones when a bus does not pass the address on.
+// Translate bus addresses to CPU addresses. Return all ones if a bus doesn't map the address.
 u64 fdt_translate_address(const void *blob, int node_offset, const be32 *in_addr);
 u64 fdt_translate_dma_address(const void *blob, int node_offset, const be32 *in_addr);
 void fdt_support_default_count_cells(const void *blob, int parentoffset, int *addrc, int *sizec);

@@ -11,7 +11,7 @@ namespace {
 
 constexpr u64 kUntranslatable = ~0ull;
 
-// The cell counts that `bus` gives to its child `node`.
+// Reads the cell counts that `bus` defines for its child `node`.
 bool read_cells(const void *blob, int node, int bus, int *address_cells, int *size_cells) {
   fdt_support_default_count_cells(blob, bus, address_cells, size_cells);
   if (*address_cells >= 1 && *address_cells <= 4 && *size_cells > 0) return true;

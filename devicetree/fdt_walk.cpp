@@ -1,5 +1,6 @@
-// The walk through a flat tree, on which nearly all of libfdt rests. libfdt checks every byte of every name on its own;
-// here a sound tag is passed in one step, and whatever isn't plain goes to libfdt, which says what is wrong.
+// Functions that walk through a flat tree, on which nearly all of libfdt is based. libfdt checks every byte of every
+// name separately. These versions skip a valid tag in one step, and leave anything unusual to libfdt, which returns the
+// right error.
 #include <bit>
 #include <cstring>
 
@@ -53,7 +54,7 @@ class Structure {
     return tag;
   }
 
-  // What follows a tag that has to be there.
+  // Returns the offset after the tag at `offset`, or an error if that isn't `tag`.
   int behind(uint32_t tag, int offset) const {
     int next;
     return offset >= 0 && offset % FDT_TAGSIZE == 0 && tag_at(offset, &next) == tag ? next : -FDT_ERR_BADOFFSET;

@@ -15,7 +15,7 @@
 namespace tarn {
 namespace {
 
-// One entry of "/aliases" that leads somewhere.
+// An entry of "/aliases" that contains a path.
 struct Alias {
   std::string_view name, path;
 };

@@ -37,7 +37,7 @@ struct fdt_resource {
 const char *fdtdec_get_srcname();
 [[nodiscard]] int fdtdec_setup_mem_size_base();
 
-// A path lookup that, unlike libfdt's, survives aliases that name themselves.
+// Like fdt_path_offset(), but safe with aliases that refer to themselves.
 int fdtdec_path_offset(const void *blob, const char *path);
 
 // Typed reads. `node` is an offset in the blob; negative libfdt codes are errors.
@@ -49,7 +49,7 @@ const void *get_prop_check_min_len(const void *blob, int node, const char *name,
 const u8 *fdtdec_locate_byte_array(const void *blob, int node, const char *name, int count);
 const char *fdtdec_get_chosen_prop(const void *blob, const char *name);
 u64 fdtdec_get_number(const be32 *cells, uint count);
-// Stores `value` as two cells when `count` is 2, else as one, and returns what follows.
+// Stores `value` as two cells if `count` is 2, otherwise as one. Returns the address after them.
 be32 *fdtdec_put_number(be32 *cells, int count, u64 value);
 
 [[nodiscard]] int fdtdec_get_alias_seq(const void *blob, const char *base, int node, int *seqp);

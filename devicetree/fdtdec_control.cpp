@@ -1,4 +1,4 @@
-// The control tree, with which the loader describes its own hardware to itself.
+// The control tree: the device tree that describes the hardware to the loader itself.
 #include <libfdt.h>
 
 #include "arch/global_data.h"

@@ -1,4 +1,4 @@
-// Adding regions to the reserved memory that a flat tree describes.
+// Adds regions to the reserved memory in a flat tree.
 #include <libfdt.h>
 
 #include "common/heap/owner.h"

@@ -15,7 +15,8 @@ namespace tarn {
 namespace {
 
 constexpr int kDeepest = 32;
-// On average, with their properties and names; a tree of smaller ones goes without an index.
+// Lower limits for the average size of a node, including its name and properties, and of a property. Trees with smaller
+// ones get no index.
 constexpr size_t kSmallestNode = 24, kSmallestProperty = 12;
 
 struct Property {
@@ -37,20 +38,20 @@ struct Map {
   Node *nodes;
   Property *properties;
   size_t count;
-  size_t last;  // most looks go to the same node as the one before
+  size_t last;  // the node found last, which is usually looked up next, too
 };
 
-// Written before relocation, so it may not be zero-initialised data.
+// Not zero-initialised data: it is written before relocation, when a device tree may be in that memory.
 [[gnu::section(".data.flat_tree_map")]] constinit Map map{};
 
-// Reads the tree from front to back, once. A tree that is not entirely in order gets no index, so that libfdt says
-// what is wrong with it.
+// Reads the tree once from start to end. Trees with any kind of error get no index, so that lookups go to libfdt, which
+// returns the right error.
 class Scanner {
  public:
   Scanner(const void *blob, std::span<Node> nodes, std::span<Property> properties)
       : blob_{blob}, nodes_{nodes}, properties_{properties} {}
 
-  // The number of nodes, 0 when something is wrong.
+  // Returns the number of nodes, 0 if something is wrong.
   size_t read() {
     for (int next = 0;;) {
       const int offset = next;
@@ -126,7 +127,7 @@ bool has_name(const Node &node, std::string_view wanted) {
   return !next || (next == '@' && wanted.find('@') == wanted.npos);
 }
 
-// libfdt walks to the node twice.
+// Faster than libfdt, which walks to the node twice.
 int find_parent(const void *blob, int offset) {
   int ancestors[kDeepest], depth = 0;
   for (int node = 0; node >= 0 && node <= offset && depth < kDeepest; node = fdt_next_node(blob, node, &depth)) {

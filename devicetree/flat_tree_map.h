@@ -1,18 +1,18 @@
-// An index of a flat device tree. The format only leads forwards, byte by byte: without an index each look for a
-// parent, a reference or a property walks through it again, and binding the devices of a large tree takes thousands of
-// looks.
+// An index of a flat device tree. Without it, each lookup of a parent, a phandle or a property has to walk through the
+// tree from its start, and binding the devices of a large tree takes thousands of lookups.
 #pragma once
 
 #include "lib/types.h"
 
 namespace tarn {
 
-// The index serves the functions below until it is forgotten, which must happen before the tree is edited.
+// The functions below use the index until forget_flat_tree_map() is called, which must happen before the tree is
+// changed.
 void map_flat_tree(const void *blob);
 void forget_flat_tree_map();
 
-// As libfdt's functions fdt_path_offset, fdt_parent_offset, fdt_node_offset_by_phandle, fdt_getprop, fdt_get_phandle,
-// fdt_first_subnode and fdt_next_subnode.
+// These are equivalent to libfdt's fdt_path_offset, fdt_parent_offset, fdt_node_offset_by_phandle, fdt_getprop,
+// fdt_get_phandle, fdt_first_subnode and fdt_next_subnode.
 int flat_path(const void *blob, const char *path);
 int flat_parent(const void *blob, int node);
 int flat_node_by_phandle(const void *blob, u32 phandle);
@@ -21,7 +21,7 @@ u32 flat_phandle(const void *blob, int node);
 int flat_first_subnode(const void *blob, int node);
 int flat_next_subnode(const void *blob, int node);
 
-// The property number `index` of a node, null behind the last.
+// Returns property number `index` of a node, null after the last one.
 const void *flat_property_at(const void *blob, int node, int index, const char **name, int *length);
 
 }  // namespace tarn

@@ -1,4 +1,4 @@
-// Node handles: where they lead, in the flat or in the live tree, and reading and writing what is there.
+// Node handles: conversions, and reading and writing nodes of the flat and the live tree.
 #include "devicetree/ofnode.h"
 
 #include <span>
@@ -20,7 +20,8 @@ constexpr int kOffsetBits = 28;
 constexpr long kOffsetMask = (1l << kOffsetBits) - 1;
 constexpr int kMaxTrees = 4;
 
-// Slot 0 is the control tree. Not usable before relocation, when only that tree is served.
+// The flat trees that handles can refer to; the first is the control tree. Not used before relocation, when the control
+// tree is the only one.
 void *oftree_list[kMaxTrees];
 int oftree_count;
 
@@ -34,7 +35,8 @@ int tree_index(const void *fdt) {
   return -1;
 }
 
-// The raw value of a property. Without one the length is -1, or another code of libfdt when the tree is damaged.
+// The raw value of a property. If there is none, the length is negative: -1, or another error of libfdt if the tree is
+// damaged.
 struct Value {
   const void *data;
   int length;
@@ -62,7 +64,7 @@ constexpr const char *kPhyInterfaceNames[] = {
 };
 static_assert(std::size(kPhyInterfaceNames) == PHY_INTERFACE_MODE_MAX);
 
-// Writing to a flat tree moves whatever follows, the properties being copied included.
+// Writing to a flat tree moves everything after it, which can include the properties that are being copied.
 int copy_flat_props(ofnode src, ofnode dst) {
   void *blob = ofnode_to_fdt(dst);
   bool moves = blob == ofnode_to_fdt(src) && ofnode_to_offset(dst) < ofnode_to_offset(src);
@@ -276,7 +278,7 @@ int ofnode_read_u32_index(ofnode node, const char *name, int index, u32 *outp) {
 }
 
 u32 ofnode_read_u32_default(ofnode node, const char *name, u32 default_value) {
-  (void)ofnode_read_u32(node, name, &default_value);  // leaves it as it is when there is none
+  (void)ofnode_read_u32(node, name, &default_value);  // unchanged if there is none
   return default_value;
 }
 

@@ -1,5 +1,5 @@
-// Reading and changing a device tree through one handle, whichever form the tree has: the flat blob before relocation,
-// linked records in memory after it. Drivers read about their device with drivers/core/device_read.h.
+// Access to device trees through one kind of handle, for both forms of the tree: the flat blob before relocation, and
+// linked records in memory after it. Drivers read their own node with drivers/core/device_read.h.
 #pragma once
 
 #include "devicetree/ofnode_handle.h"

@@ -18,7 +18,7 @@ fdt_addr_t read_address(ofnode node, int index, fdt_size_t *sizep, bool translat
   const be32 *cells = of_get_address(node.np, index, &size, nullptr);
   if (!cells) return FDT_ADDR_T_NONE;
   if (sizep) *sizep = size;
-  // Without sizes the numbers are not memory, but for example positions on an I2C bus.
+  // Without sizes, these numbers aren't memory addresses but, for example, addresses on an I2C bus.
   if (translate && of_n_size_cells(node.np) > 0) return of_translate_address(node.np, cells);
   return fdtdec_get_number(cells, uint(of_n_addr_cells(node.np)));
 }

@@ -1,4 +1,4 @@
-// Telling the operating system about the secure world (OP-TEE), as the control tree describes it.
+// Copies the control tree's description of the secure world (OP-TEE) to the operating system's device tree.
 #include <cstring>
 
 #include <libfdt.h>

@@ -1,4 +1,4 @@
-// Walking a list of phandles with arguments, such as "clocks = <&osc>, <&pll 3>", in either form of the tree.
+// Walks through a list of phandles with arguments, such as "clocks = <&osc>, <&pll 3>", in either form of the tree.
 #pragma once
 
 #include <optional>
@@ -9,9 +9,9 @@
 
 namespace tarn {
 
-// `find(phandle)` gives an optional node. With `ask_nodes`, `cells_of(node)` gives the number of arguments that the
-// node wants, or nothing when it does not say; otherwise every entry has `cell_count` arguments. Calls
-// `take(node, arguments)` for the entry number `index`; a negative index counts the entries.
+// `find(phandle)` returns an optional node. With `ask_nodes`, `cells_of(node)` returns the number of arguments that the
+// node requires, or nothing if it doesn't define that; otherwise every entry has `cell_count` arguments. Calls
+// `take(node, arguments)` for entry number `index`. If `index` is negative, returns the number of entries.
 template <class Find, class CellsOf, class Take>
 [[nodiscard]] int walk_phandle_list(std::span<const be32> list, bool ask_nodes, int cell_count, int index, Find find,
                                     CellsOf cells_of, Take take) {

@@ -1,4 +1,4 @@
-// The tree that commands work on, and that the next system gets.
+// The device tree that the "fdt" command works on. When a system is being started, this becomes the system's tree.
 #include "common/text/format.h"
 #include "devicetree/fdt_support.h"
 #include "env/env.h"

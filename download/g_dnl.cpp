@@ -14,7 +14,7 @@ namespace tarn {
 namespace {
 
 constexpr u16 kVendorId = 0x1209;
-constexpr u16 kProductId = 3;           // until the board has chosen one for the function
+constexpr u16 kProductId = 3;           // the default; g_dnl_bind_fixup() may change it
 constexpr u16 kDeviceRelease = 0x0200;  // by which flashing tools recognise the board
 constexpr char kProduct[] = "USB download gadget";
 
@@ -36,7 +36,7 @@ constinit usb_gadget_strings g_dnl_string_tab = {0x0409, g_dnl_string_defs};
 constinit usb_gadget_strings *g_dnl_composite_strings[] = {&g_dnl_string_tab, nullptr};
 
 bool g_dnl_detach_request;
-bool port_in_use;  // scripts that a host sends can ask for it once more
+bool port_in_use;  // a script sent by a host could try to start a second gadget
 
 extern usb_composite_driver g_dnl_driver;
 

@@ -1,9 +1,9 @@
-// The download gadget: the board as a USB device that carries one function, through which a host tool reaches the
-// board's media. The function is chosen by name and registers itself:
+// The download gadget: the board as a USB device with one function, through which a host tool accesses the board's
+// media. The function is chosen by name and registers itself:
 //
 //   G_DNL_BIND_CALLBACK(usb_dnl_dfu, dfu_add);
 //
-// and whoever runs it owns the controller meanwhile:
+// The code that runs it uses a DownloadGadget, which owns the controller:
 //
 //   DownloadGadget gadget{controller_index};
 //   if (int error = gadget.initialize()) ...
@@ -27,11 +27,12 @@ LINKER_LIST(g_dnl_bind_callback, g_dnl_bind_callbacks)
 [[nodiscard]] int g_dnl_register(const char *name);
 void g_dnl_unregister();
 
-// These take effect at the next start. Null gives back the built-in product text, and no serial number.
+// These take effect when the gadget is started next. Null restores the default product string, or removes the serial
+// number.
 void g_dnl_set_product(const char *s);
 void g_dnl_set_serialnumber(const char *s);
 
-// A function asks to end the loop that runs it when the host has said goodbye.
+// When the host has finished, a function calls g_dnl_trigger_detach() to end the loop that runs it.
 [[nodiscard]] bool g_dnl_detach();
 void g_dnl_trigger_detach();
 void g_dnl_clear_detach();
@@ -39,7 +40,7 @@ void g_dnl_clear_detach();
 // 1 or 0, or -EOPNOTSUPP when the board cannot tell.
 int g_dnl_board_usb_cable_connected();
 
-// A controller with the download gadget on it, for as long as this object lives.
+// Runs the download gadget on a USB controller. The destructor stops it.
 class DownloadGadget {
  public:
   explicit DownloadGadget(int controller) : controller_{controller} {}
@@ -49,7 +50,7 @@ class DownloadGadget {
   [[nodiscard]] int initialize();
   [[nodiscard]] int start(const char *function);
   void handle_events() const { usb_gadget_handle_interrupts(controller_); }
-  // The controller transfers nothing any more.
+  // Unregisters the gadget and releases the controller. No transfers take place after that.
   void stop();
 
  private:

@@ -1,7 +1,7 @@
-// Lower floors don't call UEFI, they announce events: efi/listeners.cpp listens. EVT_DM_POST_PROBE tells of new disks,
-// EVT_DM_PRE_REMOVE of those that go.
+// The UEFI functions that start-up, the boot commands and the crash dump use.
 //
-// The UEFI firmware interface as start-up, the boot commands and the crash dump see it.
+// Lower layers don't call UEFI, but announce events. The listeners are in efi/listeners.cpp and other files of this
+// layer. EVT_DM_POST_PROBE reports new disks, EVT_DM_PRE_REMOVE those that are removed.
 #pragma once
 
 #include "board/firmware_images.h"
@@ -13,7 +13,7 @@ namespace tarn {
 struct cmd_tbl;
 struct efi_device_path;
 
-// Start-up and crash handling. The reserved register may hold an application's value when an exception arrives.
+// For start-up and exception handlers. When an exception occurs, register x18 may have an application's value.
 void efi_save_gd();
 void efi_restore_gd();
 [[nodiscard]] int efi_memory_init();

@@ -1,5 +1,5 @@
-// What UEFI learns from the rest of the loader, which doesn't know that it is there: see common/events/event.h.
-// Listeners for more can stand wherever they belong in this house.
+// Event listeners that inform UEFI about other layers, which don't call it: see common/events/event.h. Listeners that
+// belong to a part of UEFI are in the files of that part.
 #include "common/events/event.h"
 #include "common/text/format.h"
 #include "efi/efi_loader.h"
@@ -7,7 +7,7 @@
 namespace tarn {
 namespace {
 
-// Where a program that is started from memory has come from.
+// Remembers where a program came from, in case it is started from memory.
 int remember_boot_device(void *, event *event) {
   const event_file_loaded &file = event->data.file_loaded;
   efi_set_bootdev(file.device, file.unit, file.path, file.buffer, file.size);

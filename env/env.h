@@ -33,7 +33,7 @@ void print_variable(const char *name, const char *value);  // as a line "name=va
 int env_get_id();  // grows with every change
 int env_complete(char *var, int maxv, char *cmdv[], int bufsz, char *buf, bool dollar_comp);
 
-// The same with HF_ flags. 0, or 1 after a message; a null value deletes.
+// Changes a variable with HF_ flags; a null value deletes it. Returns 0, or 1 on failure.
 int env_change(const char *name, const char *value, int env_flag);
 [[nodiscard]] int env_delete(const char *name, int env_flag);  // -ENOENT: there was none
 

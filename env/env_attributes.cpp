@@ -20,7 +20,7 @@ namespace {
 
 // Every variable is compared with all of these at start-up, and the first character tells most of them apart.
 struct BuiltInAttributes {
-  const char *name;  // an expression that begins with a fixed character
+  const char *name;  // a regular expression that begins with a literal character
   const char *attributes;
   constexpr char first() const { return name[0] == '\\' ? name[1] : name[0]; }
 };
@@ -61,12 +61,13 @@ constexpr int kAccessFlags[] = {
     EF_NO_DELETE | EF_DEFAULT_ONLY_OVERWRITE,
 };
 
-// The list that a variable held when the first variable was created, which only memory-mapped flash can tell so early.
-// Where there was none, a list that comes later, such as one loaded from another medium, says nothing about variables
-// created after it: lists that nobody has noticed for years must not begin to refuse settings.
+// The list from the variable ".flags" or ".callbacks" that is applied to new variables. It is read when the first
+// variable is created; that early, only an environment in memory-mapped flash can be read. If there is no list by then,
+// one that appears later, such as from another medium, applies only to variables that exist already: on boards in use,
+// such lists have never affected new variables, and must not start to reject settings.
 class StoredList {
  public:
-  // Null, too, while its variable is gone, as when the defaults have replaced everything.
+  // Also null while its variable doesn't exist, as after a reset to the defaults.
   const char *text(const char *variable) {
     if (!read_) {
       read_ = true;
@@ -306,14 +307,14 @@ int env_flags_validate(const env_entry *item, const char *newval, env_op op, int
   if (op != env_op_delete && !has_type(newval, type)) {
     printf("## Error: flags type check failure for \"%s\" <= \"%s\" (type: %c)\n", item->key, newval,
            kTypeLetters[type]);
-    // A stored variable outlives a list that gives it the wrong type.
+    // Stored variables are rejected only by their built-in type, not by one from a list.
     if (!(flag & HF_EXTERNAL) || type == built_in_type(item->key)) return -1;
   }
   if (flag & HF_FORCE) return 0;
 
   const char *refused = nullptr;
   if (op == env_op_delete && item->flags & EF_NO_DELETE) refused = "delete";
-  // What is stored, or a default, existed before it became read-only.
+  // Variables that come from storage or the defaults may be created even if they are read-only.
   if (op == env_op_create && item->flags & EF_NO_CREATE && !(flag & (HF_EXTERNAL | HF_DEFAULT))) refused = "create";
   if (op == env_op_overwrite && item->flags & EF_NO_OVERWRITE) refused = "overwrite";
   else if (op == env_op_overwrite && item->flags & EF_DEFAULT_ONLY_OVERWRITE) {

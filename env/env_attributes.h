@@ -1,4 +1,4 @@
-// What is attached to a variable by its name: a value type, an access rule and a callback that hears of changes.
+// What is attached to a variable by its name: a value type, an access rule and a callback that is called on changes.
 //
 //   ENV_CALLBACK(baudrate, on_baudrate);
 #pragma once
@@ -33,7 +33,7 @@ enum env_entry_flags : int {
   EF_DEFAULT_ONLY_OVERWRITE = 0x40,
 };
 
-// The callback gets a null value on deletion; a non-zero result refuses the change.
+// The callback gets a null value on deletion; a non-zero result rejects the change.
 struct env_clbk_tbl {
   const char *name;
   env_callback_t callback;

@@ -75,7 +75,7 @@ Place find_place(const char *key, const hsearch_data *htab) {
   return place;
 }
 
-// Asks everybody who may refuse a change.
+// Runs the checks that can reject a change.
 int ask(const env_entry &entry, const char *value, env_op op, const hsearch_data *htab, int flag) {
   if (htab->change_ok && htab->change_ok(&entry, value, op, flag)) return EPERM;
   if (entry.callback && entry.callback(entry.key, value, op, flag)) return EINVAL;
@@ -130,7 +130,7 @@ bool entry_matches(const env_entry &entry, int flag, std::span<char *const> patt
   return false;
 }
 
-// The separator gets a backslash, and the backslash itself.
+// Separators and backslashes are escaped with a backslash.
 bool needs_escape(char c, char sep) { return c == sep || c == '\\'; }
 
 size_t exported_length(const env_entry &entry, char sep) {
@@ -152,7 +152,7 @@ char *write_entry(char *out, const env_entry &entry, char sep) {
   return out;
 }
 
-// Some names of an import, and which of them the data held. A name may come more than once: each time counts.
+// The names to import, empty for all, and which of them were in the data. Duplicates are all marked as found.
 class Selection {
  public:
   explicit Selection(std::span<char *const> names) : names_{names} {}

@@ -1,5 +1,5 @@
-// The hash table behind the environment: named text values, each with attribute flags and a callback that hears of, and
-// may refuse, every change. It is also written to and read from one buffer of "name=value" texts.
+// The hash table that holds the environment: named strings, each with attribute flags and a callback that is called
+// before every change and may reject it. It can be exported to and imported from a buffer of "name=value" strings.
 #pragma once
 
 #include <sys/types.h>
@@ -11,7 +11,7 @@ namespace tarn {
 enum env_op : int { env_op_create, env_op_delete, env_op_overwrite };
 enum env_action : int { ENV_FIND, ENV_ENTER };
 
-// Travels with an operation through the table, the change check and the callbacks.
+// Flags of an operation on the table, which are also passed to the change check and the callbacks.
 enum env_operation_flags : int {
   HF_NOCLEAR = 0x1,        // import: keep the existing entries
   HF_FORCE = 0x2,          // skip the access checks
@@ -61,7 +61,8 @@ void hdestroy_r(hsearch_data *htab);
 [[nodiscard]] int hdelete_r(const char *key, hsearch_data *htab, int flag);
 int hwalk_r(hsearch_data *htab, int (*callback)(env_entry *entry));
 
-// Returns the length used, or -1. A null *resp is replaced by a buffer that the caller frees.
+// Returns `size` or, if that is 0, the length of the exported data; -1 on failure. A null *resp is replaced by a buffer
+// that the caller frees.
 [[nodiscard]] ssize_t hexport_r(hsearch_data *htab, char sep, int flag, char **resp, size_t size, int argc,
                                 char *const argv[]);
 // Returns 1, or 0 on failure.

@@ -1,4 +1,4 @@
-// Where files go when nobody says where.
+// The default address for loading files.
 #pragma once
 
 #include "lib/types.h"

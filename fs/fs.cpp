@@ -36,7 +36,7 @@ std::expected<Volume, int> open(const char *interface, const char *device, int t
 }
 
 std::expected<Volume, int> open(blk_desc *device, int partition) {
-  device = blk_name_area(device, 0);  // whose partitions have numbers
+  device = blk_name_area(device, 0);  // partition numbers refer to the main area
   if (!device) return std::unexpected{-ENODEV};
   Volume volume;
   volume.device_ = device;
@@ -59,7 +59,7 @@ std::expected<Volume, int> Volume::find_type(int type) {
   return std::unexpected{error};
 }
 
-// Since the last operation others may have written to the volume, or exchanged the medium.
+// Opens the volume again if it may have changed since the last operation, through other code or an exchanged medium.
 int Volume::refresh() {
   u32 generation = blkcache_generation();
   if (system_ && generation_ == generation) return 0;
@@ -150,7 +150,7 @@ Directory::Directory(Directory &&) = default;
 Directory::~Directory() = default;
 
 std::expected<const fs_dirent *, int> Directory::next() {
-  // It stays open while commands and applications run, which can take a disk away.
+  // The directory stays open while commands and applications run, which can remove its disk.
   udevice *dev;
   bool present = !device_ || (!blk_find_device(interface_, number_, &dev) && device_active(dev) &&
                               uclass_plat<blk_desc>(dev) == device_);

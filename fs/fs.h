@@ -1,5 +1,6 @@
-// File access. Opening a device finds out what file system it holds; the volume closes by itself. Several volumes may
-// be open at a time. Who lives long opens one for each task, since media are exchanged.
+// File access. fs::open() detects the file system of a partition; the volume is closed by its destructor. Several
+// volumes may be open at a time. Long-lived code should open the volume anew for each task, because media may be
+// exchanged.
 #pragma once
 
 #include <expected>
@@ -36,13 +37,13 @@ class FileSystem;
 
 namespace fs {
 
-// Outlives its volume.
+// An open directory, which may outlive its volume.
 class Directory {
  public:
   Directory(Directory &&);
   ~Directory();
 
-  // The next entry, valid until the next call; null behind the last.
+  // Returns the next entry, valid until the next call, or null after the last one.
   [[nodiscard]] std::expected<const fs_dirent *, int> next();
 
  private:
@@ -50,13 +51,14 @@ class Directory {
   Directory(ObjectPtr<fs_dir_stream> stream, const blk_desc *device);
 
   ObjectPtr<fs_dir_stream> stream_;
-  const blk_desc *device_;  // null: none is needed
-  uclass_id interface_;     // these two tell whether the device is still there
+  const blk_desc *device_;  // null if the file system needs no block device
+  uclass_id interface_;     // these two find the device, to check that it still exists
   int number_;
 };
 
-// Errors are negative numbers. -ENOENT only says that there is no such file: who makes or replaces one that can't be
-// read would lose what it holds. That is lost already where reading gives -EBADMSG.
+// Errors are negative numbers. -ENOENT always means that there is no such file. After other errors, don't create or
+// replace the file: it may exist, and its contents would be lost. Only -EBADMSG from read() means that they are lost
+// already.
 class Volume {
  public:
   Volume(Volume &&);
@@ -65,22 +67,24 @@ class Volume {
   int type() const;
   const char *type_name() const;
 
-  [[nodiscard]] int list(const char *directory);  // prints
-  bool exists(const char *path);  // for those who only read: size() tells a missing file from one that can't be read
+  [[nodiscard]] int list(const char *directory);  // prints the entries
+  bool exists(const char *path);                  // false also if it can't be read: use size() before writing
   [[nodiscard]] std::expected<u64, int> size(const char *path);
-  // Fills the buffer as far as the file goes. Where it lies is not checked: see memory_map/ram.h.
+  // Reads from `offset` up to the end of the file or of the buffer. The buffer's address is not checked: see
+  // memory_map/ram.h.
   [[nodiscard]] std::expected<size_t, int> read(const char *path, ByteSpan buffer, u64 offset = 0);
   [[nodiscard]] std::expected<Directory, int> open_directory(const char *path);
 
-  // The file ends where the data end.
+  // The file ends after the written data.
   [[nodiscard]] int write(const char *path, ByteView data, u64 offset = 0);
-  // Changes bytes that the file has already, and leaves those behind them.
+  // Changes existing bytes of a file, and keeps those after them.
   [[nodiscard]] int patch(const char *path, ByteView data, u64 offset);
-  // Gives the file these contents. Whatever happens, it has the old ones or the new: where the volume has no room for
-  // both, this fails, while write() gives up the old ones first.
+  // Replaces the contents of a file. Even if this is interrupted, the file has either the old or the new contents. This
+  // requires space for both at the same time: without it, replace() fails, while write() deletes the old contents
+  // first.
   [[nodiscard]] int replace(const char *path, ByteView contents);
-  // Whether a new file of this size fits, for those who can do without it: writing it would complain. Where nobody can
-  // tell, it is worth a try.
+  // Whether a new file of this size fits. Meant for optional files, because a failed attempt to write one prints an
+  // error. Returns true if the file system can't tell.
   [[nodiscard]] bool has_room(u64 size);
   [[nodiscard]] int remove(const char *path);  // a file or an empty directory
   [[nodiscard]] int make_directory(const char *path);
@@ -97,12 +101,15 @@ class Volume {
   disk_partition partition_;
   const fstype_info *type_ = nullptr;
   ObjectPtr<FileSystem> system_;
-  u32 generation_ = 0;  // of the block cache, when it was opened
+  u32 generation_ = 0;  // of the block cache, when `system_` was opened
 };
 
-// -ENODEV without the device or the partition, -ENODATA only when it holds no file system of the type.
+// Return -ENODATA only if the partition holds no file system of this type. If the device or partition can't be found,
+// the first function returns -ENODEV, and the second one -ENODEV or the error of part_get_info(). For the second one, a
+// partition number below 1 means the whole disk; if `device` is another area of an eMMC, such as a boot area, the main
+// area is used instead.
 [[nodiscard]] std::expected<Volume, int> open(const char *interface, const char *device, int type = FS_TYPE_ANY);
-[[nodiscard]] std::expected<Volume, int> open(blk_desc *device, int partition);  // of its main area; below 1: the whole
+[[nodiscard]] std::expected<Volume, int> open(blk_desc *device, int partition);
 
 }  // namespace fs
 }  // namespace tarn

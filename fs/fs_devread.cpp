@@ -1,4 +1,4 @@
-// Reading any bytes of a partition, whatever blocks they lie in.
+// Reads any bytes of a partition, regardless of block boundaries.
 #include <cstring>
 
 #include "common/console/log.h"

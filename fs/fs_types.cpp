@@ -1,4 +1,4 @@
-// The file systems that the loader knows.
+// The file systems that the loader supports.
 #include "fs/fs_types.h"
 
 #include "fs/ext4/ext4.h"

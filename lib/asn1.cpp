@@ -1,4 +1,4 @@
-// Headers of ASN.1 elements, and where elements of indefinite length end.
+// Parses headers of ASN.1 elements, and finds the end of elements of indefinite length.
 #include "lib/asn1.h"
 
 namespace tarn {
@@ -28,7 +28,7 @@ std::optional<Header> take_header(Reader &in) {
   return length ? std::optional{Header{*tag, false, *length}} : std::nullopt;
 }
 
-// The contents of an element of indefinite length: whole elements up to two zero bytes, which are skipped.
+// Returns the contents of an element of indefinite length: complete elements up to two zero bytes, which are skipped.
 std::optional<ByteView> take_indefinite(Reader &in, int depth) {
   if (depth > kDeepestIndefinite) return std::nullopt;
   ByteView all = in.rest();

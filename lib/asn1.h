@@ -1,4 +1,4 @@
-// ASN.1 values in their basic encoding (BER and its strict form DER), as certificates, keys and signatures use it.
+// ASN.1 values in the basic encoding (BER and its strict form DER) that certificates, keys and signatures use.
 #pragma once
 
 #include <optional>
@@ -18,19 +18,19 @@ enum asn1_tag : u8 {
   ASN1_SEQUENCE = 0x30,
   ASN1_SET = 0x31,
 };
-// Fields that carry their number: [0] as a single value, [0] around or in place of a structure.
+// The tags of numbered fields, such as [0], for primitive and for constructed values.
 constexpr u8 asn1_field(u8 number) { return 0x80 | number; }
 constexpr u8 asn1_structured_field(u8 number) { return 0xa0 | number; }
 
 struct asn1_element {
   u8 tag;
-  ByteView whole;  // with its header, and the end mark of an indefinite length
+  ByteView whole;  // with its header, and the end marker of an indefinite length
   ByteView value;
   size_t header_length() const { return size_t(value.data() - whole.data()); }
 };
 
-// A cursor over the elements of one structure. Nothing is returned when an element is damaged or not the one wanted;
-// the cursor then stays where it was.
+// Reads the elements of a structure one by one. The functions return nothing if the next element is malformed or has
+// another tag; the position is then unchanged.
 class Asn1Reader {
  public:
   static constexpr size_t kLargestInput = 0xffff;
@@ -43,7 +43,7 @@ class Asn1Reader {
 
   std::optional<asn1_element> take();
   std::optional<asn1_element> take(u8 tag) { return next_is(tag) ? take() : std::nullopt; }
-  // The inside of a structure; refused below ten others.
+  // Returns a reader for the contents of a structure, nothing if it is nested more than ten levels deep.
   std::optional<Asn1Reader> enter(u8 tag);
   Asn1Reader inside(const asn1_element &element) const { return {element.value, depth_ + 1}; }
 

@@ -1,4 +1,4 @@
-// Outside data: integers whose type carries their byte order, a reader and a writer that refuse to pass the end.
+// External data: integers with a fixed byte order, and a reader and a writer that check bounds.
 #pragma once
 
 #include <bit>
@@ -11,7 +11,7 @@
 
 namespace tarn {
 
-// An integer stored as bytes in a fixed order. It has no alignment, so that on-disk records are plain structures.
+// An integer stored as bytes in a fixed order. It needs no alignment, so that on-disk records are plain structures.
 template <class Int, std::endian Order>
 class stored_int {
  public:
@@ -20,7 +20,7 @@ class stored_int {
   constexpr operator Int() const {
     Int value;
     if (std::is_constant_evaluated()) value = std::bit_cast<Int>(bytes_);
-    else __builtin_memcpy(&value, &bytes_, sizeof value);  // where the address sanitizer sees it
+    else __builtin_memcpy(&value, &bytes_, sizeof value);  // visible to the address sanitizer
     return Order == std::endian::native ? value : swap(value);
   }
   stored_int &operator+=(Int value) { return *this = Int(*this + value); }
@@ -53,13 +53,14 @@ using ByteSpan = std::span<std::byte>;
 inline ByteView bytes_at(const void *data, size_t size) { return {static_cast<const std::byte *>(data), size}; }
 inline ByteSpan bytes_at(void *data, size_t size) { return {static_cast<std::byte *>(data), size}; }
 
-// Callers that don't know the length of their data pass the largest one: what is left up to the end of memory.
+// Limits a size so that the range doesn't extend past the end of the address space. Callers that don't know the length
+// of their data pass the largest size.
 inline size_t within_memory(const void *start, size_t size) {
   size_t room = ~reinterpret_cast<size_t>(start);
   return size < room ? size : room;
 }
 
-// A cursor over bytes of unknown origin: every step tells whether the data was there.
+// Reads untrusted data from start to end. The functions return nothing or false if there isn't enough data left.
 class Reader {
  public:
   explicit Reader(ByteView data) : data_{data} {}
@@ -83,7 +84,7 @@ class Reader {
     return data_.subspan(position_ - size, size);
   }
   [[nodiscard]] bool skip(size_t size) { return take(size).has_value(); }
-  // A text up to its terminating zero byte, which is skipped too.
+  // Returns a string, and skips the zero byte that terminates it.
   std::optional<std::string_view> take_string() {
     const char *text = reinterpret_cast<const char *>(data_.data()) + position_;
     const void *end = left() ? memchr(text, 0, left()) : nullptr;
@@ -98,8 +99,8 @@ class Reader {
   size_t position_ = 0;
 };
 
-// A cursor over room for a message or record. A piece that doesn't fit is left out, and so is all that follows; it
-// still counts, so that position() tells in the end how much room it would have taken.
+// Writes a message or record to a buffer. If a part doesn't fit, neither it nor any later part is stored, but they are
+// counted: in the end, position() is the size that would have been needed.
 class Writer {
  public:
   explicit Writer(ByteSpan room) : room_{room} {}
@@ -107,10 +108,10 @@ class Writer {
   size_t left() const { return overflowed() ? 0 : room_.size() - position_; }
   size_t position() const { return position_; }
   bool overflowed() const { return position_ > room_.size(); }
-  // What was written; nothing after an overflow, since a part of a message is none.
+  // Returns what was written, nothing after an overflow: an incomplete message must not be used.
   ByteSpan written() const { return overflowed() ? ByteSpan{} : room_.first(position_); }
 
-  // These return false when there was no room.
+  // These return false if the data didn't fit.
   bool put_bytes(const void *data, size_t size) {
     ByteSpan place = skip(size);
     if (place.size() != size) return false;
@@ -123,14 +124,15 @@ class Writer {
     static_assert(std::is_trivially_copyable_v<T> && !std::is_pointer_v<T>);
     return put_bytes(&record, sizeof record);
   }
-  // With the zero byte that ends it.
+  // Adds a terminating zero byte.
   bool put_string(std::string_view text) { return put_bytes(text.data(), text.size()) && put('\0'); }
   bool fill(size_t size, u8 value = 0) {
     ByteSpan place = skip(size);
     if (!place.empty()) memset(place.data(), value, size);
     return place.size() == size;
   }
-  // Leaves these bytes as they are and returns their place, which is empty when there is no room.
+  // Returns the next `size` bytes of the buffer, unchanged, for the caller to fill. The result is empty if they don't
+  // fit.
   ByteSpan skip(size_t size) {
     size_t start = position_;
     bool fits = size <= left() && !overflowed();

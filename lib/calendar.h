@@ -14,7 +14,7 @@ struct rtc_time {
   int tm_isdst;
 };
 
-// Fills tm_wday; -1 for years before 1753.
+// Sets tm_wday. Returns -1 for years before 1753.
 int rtc_calc_weekday(rtc_time *time);
 s64 rtc_mktime(const rtc_time *time);
 void rtc_to_tm(u64 seconds, rtc_time *time);

@@ -3,7 +3,7 @@
 
 #include <errno.h>
 #ifdef __aarch64__
-#undef errno  // the macro of the C library; nothing in the loader stands behind it
+#undef errno  // the C library's macro; the loader has no such variable
 #endif
 
 namespace tarn {

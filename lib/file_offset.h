@@ -5,7 +5,7 @@
 
 namespace tarn {
 
-// A place in a file or on a flash memory; negative ones are errors or not there.
+// An offset in a file or a flash memory. Negative values are errors, or mean that there is none.
 using loff_t = s64;
 
 }  // namespace tarn

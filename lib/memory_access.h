@@ -1,12 +1,12 @@
-// Single accesses to memory or registers whose address and width a user has chosen.
+// Single accesses to memory or registers, at an address and with a width that the user has chosen.
 #pragma once
 
 #include "lib/types.h"
 
 namespace tarn {
 
-// `width` is 1, 2, 4 or 8 bytes. Where it doesn't fit the address the value is put together from bytes, since only
-// ordinary memory takes such accesses.
+// `width` is 1, 2, 4 or 8 bytes. Values at unaligned addresses are accessed byte by byte, because only ordinary memory
+// supports unaligned accesses.
 inline u64 read_memory(ulong address, int width) {
   if (address % ulong(width)) {
     u64 value = 0;

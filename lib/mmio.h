@@ -40,7 +40,7 @@ struct Field {
 template <class Word>
 Field(Reg<Word>, int, int) -> Field<Word>;
 
-// A single bit; used as a number it is its own mask.
+// A single bit. Converted to a number, it is its own mask.
 template <class Word>
 struct Bit {
   Reg<Word> reg;
@@ -52,8 +52,8 @@ struct Bit {
 template <class Word>
 Bit(Reg<Word>, int) -> Bit<Word>;
 
-// A block of registers. Reads are followed and writes preceded by a barrier, which keeps them ordered with the memory
-// that a device transfers.
+// A block of registers. Reads are followed and writes are preceded by a barrier, which keeps them in order with
+// accesses to memory that the device transfers.
 class Mmio {
  public:
   constexpr Mmio() = default;

@@ -1,5 +1,5 @@
-// The expression is compiled into a small program, whose every possible path is followed in step with the text: the
-// time is bounded by text length times program length, whatever the expression.
+// Compiles the expression into a small program, and follows all its possible paths at once while reading the text. The
+// time is at most proportional to the length of the text times that of the program, whatever the expression.
 #include "lib/slre.h"
 
 #include <cstring>
@@ -9,7 +9,7 @@
 namespace tarn {
 namespace {
 
-// Jumps are relative, so that finished code can be moved to make room for an instruction before it.
+// Jumps are relative, so that finished code can be moved to insert an instruction before it.
 enum Op : u8 {
   kMatch,
   kLiteral,  // data offset, length
@@ -23,10 +23,10 @@ enum Op : u8 {
   kEnd,
   kSave,        // position number
   kJump,        // distance
-  kTryNext,     // distance: first the next instruction, then the one ahead
-  kTryAhead,    // distance: the other way round
-  kRepeat,      // distance: first the one behind, then the next instruction
-  kRepeatLazy,  // distance: the other way round
+  kTryNext,     // distance: tries the next instruction, then the jump target
+  kTryAhead,    // distance: the same in the other order
+  kRepeat,      // distance backwards: tries the jump target, then the next instruction
+  kRepeatLazy,  // distance backwards: the same in the other order
 };
 
 constexpr int op_size(u8 op) { return op >= kLiteral && op <= kNotSet ? 3 : op >= kSave ? 2 : 1; }
@@ -140,7 +140,8 @@ class Compiler {
     }
   }
 
-  // Takes characters up to the next special one, or a single one when a quantifier follows it.
+  // Compiles the characters up to the next special one. A character that is followed by a quantifier gets an
+  // instruction of its own.
   void literal() {
     int offset = r_->data_size;
     do {
@@ -171,7 +172,7 @@ class Compiler {
     while (*text_ && *text_ != ']' && !failed()) {
       u8 c = u8(*text_++);
       if (c == '\\' && (*text_ == 's' || *text_ == 'S' || *text_ == 'd')) {
-        // Classes have no meaning inside a set.
+        // Classes are not supported inside a set: this matches two control characters instead.
         c = *text_ == 's' ? kSpace : *text_ == 'S' ? kNotSpace : kDigit;
         ++text_;
         store(0);
@@ -201,7 +202,7 @@ class Compiler {
   const char *text_;
 };
 
-// A place in the program: an instruction, or the byte of a literal that comes next.
+// A position in the program: an instruction and, in a literal, the next byte of it.
 struct Thread {
   u16 pc;
   u16 done;  // bytes of the literal already seen
@@ -209,9 +210,9 @@ struct Thread {
 
 struct ThreadList {
   Thread *threads;
-  int *positions;  // of each thread
+  int *positions;  // for each thread, where the groups begin and end in the text
   int count;
-  u32 seen[16];  // places already in the list: instructions first, then bytes of data
+  u32 seen[16];  // bit map of the program positions already visited: instructions first, then bytes of literals
 };
 
 class Matcher {
@@ -235,7 +236,7 @@ class Matcher {
         if (r_->code[thread.pc] == kMatch) {
           memcpy(result, positions, size_t(positions_) * sizeof(int));
           matched = true;
-          break;  // what follows is less preferred
+          break;  // the remaining threads have lower priority
         }
         if (at < length_ && step(thread, text_[at])) add(next, thread, at + 1, positions);
       }
@@ -250,7 +251,7 @@ class Matcher {
     memset(list.seen, 0, sizeof list.seen);
   }
 
-  // Moves the thread on when it takes the character.
+  // Advances the thread past its instruction or byte. Returns whether that matches the character.
   bool step(Thread &thread, u8 c) const {
     const u8 *code = r_->code + thread.pc;
     bool taken;
@@ -271,8 +272,8 @@ class Matcher {
     return taken;
   }
 
-  // Follows the instructions that take no character. Its depth is bounded by the program length, as every place is
-  // entered once.
+  // Adds a thread to the list, after following instructions that match no character. The recursion is limited by the
+  // length of the program, because each position is visited only once.
   void add(ThreadList &list, Thread thread, int at, int *positions) {
     for (;;) {
       const u8 *code = r_->code + thread.pc;
@@ -322,7 +323,8 @@ class Matcher {
   int length_, positions_;
 };
 
-// At most so many threads can live at once: one for each place that takes a character, and the match.
+// The largest possible number of threads at a time: one for each position that matches a character, and one for the end
+// of the program.
 int count_places(const slre *r) {
   int places = 0;
   for (int pc = 0; pc < r->code_size; pc += op_size(r->code[pc])) {

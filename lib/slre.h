@@ -18,9 +18,10 @@ struct cap {
   int len;
 };
 
-// 1, or 0 with err_str set.
+// Returns 1, or 0 after setting err_str.
 [[nodiscard]] int slre_compile(slre *expression, const char *text);
-// 1 when it matches somewhere. `captures` may be null; else it has room for num_caps + 1 entries, the match first.
+// Returns 1 if the expression matches anywhere in the text. `captures` can be null; otherwise it has num_caps + 1
+// entries, of which the first is for the whole match.
 [[nodiscard]] int slre_match(const slre *expression, const char *text, int length, cap *captures);
 
 }  // namespace tarn

@@ -1,4 +1,4 @@
-// Integer names used throughout the loader, and the small arithmetic helpers that every file wants.
+// Integer names used throughout the loader, and small arithmetic helpers.
 #pragma once
 
 #include <cstddef>
@@ -34,7 +34,7 @@ constexpr T align_down(T value, std::type_identity_t<T> alignment) {
   return value & ~(alignment - 1);
 }
 
-// Operations that return a pointer report an error as one of the last 4095 addresses.
+// Functions that return a pointer report an error as one of the last 4095 addresses.
 template <class T = void>
 T *error_pointer(long error) {
   return reinterpret_cast<T *>(error);

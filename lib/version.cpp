@@ -1,4 +1,4 @@
-// The one object that is different in every build.
+// The only source file whose object differs in every build, because it contains the build time.
 #include "lib/version.h"
 
 namespace tarn {

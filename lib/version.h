@@ -1,4 +1,4 @@
-// What this build calls itself.
+// The loader's version.
 #pragma once
 
 #define Q_TARN_RELEASE "2023.10-vexor-r3.1-vsk1"

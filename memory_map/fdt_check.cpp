@@ -1,4 +1,4 @@
-// A tree whose address a user or an image gave is looked at only where there is memory.
+// Checks device trees whose addresses come from users or images: nothing is read where there is no memory.
 #include "memory_map/fdt_check.h"
 
 #include <libfdt.h>

@@ -1,4 +1,4 @@
-// The memory that a device tree wants to be left alone.
+// The memory that a device tree reserves.
 #include <algorithm>
 #include <string_view>
 #include <type_traits>
@@ -23,11 +23,11 @@ void reserve(lmb *lmb, u64 address, u64 size, lmb_flags flags) {
   if (lmb_reserve_flags(lmb, address, size, flags) >= 0) return;
   printf("ERROR: reserving fdt memory region failed ");
   printf("(addr=%llx size=%llx flags=%x)\n", address, size, uint(flags));
-  // What overlaps another range is refused as a whole, but the rest of it belongs to somebody all the same.
+  // A range that overlaps another is rejected as a whole, but its free parts must be reserved all the same.
   lmb_reserve_rest(lmb, address, size, flags);
 }
 
-// Returns whether there are nodes of the other kind.
+// Visits only nodes that must stay unmapped, or only others. Returns whether any were left out.
 template <class Visit>
 bool visit_nodes(const void *fdt_blob, lmb_flags flags, Visit visit) {
   bool others = false;
@@ -41,7 +41,7 @@ bool visit_nodes(const void *fdt_blob, lmb_flags flags, Visit visit) {
     fdt_size_t size;
     fdt_addr_t start = fdtdec_get_addr_size_auto_parent(fdt_blob, parent, node, "reg", 0, &size, true);
     if (start == FDT_ADDR_T_NONE || !fdtdec_get_is_enabled(fdt_blob, node)) continue;
-    if (flags == LMB_NOMAP && size) {  // whole pages vanish
+    if (flags == LMB_NOMAP && size) {  // whole pages are unmapped
       size = align_up(size + start % kPage, kPage);
       start = align_down(start, kPage);
     }
@@ -54,7 +54,7 @@ template <class Visit>
 void visit_reservations(const void *fdt_blob, Visit visit) {
   if (fdt_check_header(fdt_blob)) return;
 
-  // First what must not even be mapped: the tree may reserve the same range in other ways, too.
+  // Memory that must not be mapped comes first, to take precedence over other reservations of the same range.
   const bool others = visit_nodes(fdt_blob, LMB_NOMAP, visit);
   int count = fdt_num_mem_rsv(fdt_blob);
   for (int i = 0; i < count; i++) {
@@ -74,9 +74,9 @@ bool must_stay_unmapped(const void *fdt_blob, int node) {
 void plan_dram_map(std::span<const u8> shared) {
   struct lmb lmb;
   lmb_init(&lmb);
-  // What the loader uses itself stays mapped, whatever the tree says: its place at the top of memory, and until the
-  // devices are found again the early ones, on the early heap, with their drivers in the loaded image. An empty list
-  // takes it all.
+  // The loader's own memory stays mapped, whatever the tree says: its block at the top of memory and, as long as the
+  // early devices are in use, the early heap that holds them and the loaded image with their drivers. The empty list
+  // has room for all of it.
   auto keep = [&lmb](phys_addr_t start, phys_size_t size) {
     const phys_addr_t first = align_down(start, kPage);
     (void)lmb_reserve(&lmb, first, align_up(start + size, kPage) - first);
@@ -87,7 +87,8 @@ void plan_dram_map(std::span<const u8> shared) {
   keep(kEarlyHeapEnd - kEarlyHeapLength, kEarlyHeapLength);
   boot_fdt_add_mem_rsv_regions(&lmb, gd->fdt_blob);
   const phys_addr_t readable = align_down(ulong(shared.data()), kPage);
-  (void)lmb_free(&lmb, readable, align_up(ulong(shared.data()) + shared.size(), kPage) - readable);  // if reserved
+  // Keeps the shared memory mapped. Does nothing if it isn't reserved.
+  (void)lmb_free(&lmb, readable, align_up(ulong(shared.data()) + shared.size(), kPage) - readable);
 
   mm_region *piece = mem_map;
   while (piece->phys < gd->ram_base) ++piece;

@@ -1,4 +1,4 @@
-// Logical memory blocks: sorted lists of RAM and of what is taken in it.
+// Logical memory blocks: sorted lists of RAM and of reserved ranges.
 #include "memory_map/lmb.h"
 
 #include <algorithm>
@@ -66,7 +66,7 @@ long add_range(lmb_region &region, phys_addr_t base, phys_size_t size, lmb_flags
   return 0;
 }
 
-// The highest free place in one range of RAM, 0 without one.
+// The highest free address for a block in one range of RAM, 0 if there is none.
 phys_addr_t find_place(const lmb &lmb, const lmb_property &ram, phys_size_t size, ulong align, phys_addr_t max_addr) {
   if (ram.size < size || (max_addr && ram.base >= max_addr)) return 0;
   phys_addr_t end = ram.base + ram.size;
@@ -114,7 +114,7 @@ long lmb_reserve_flags(lmb *lmb, phys_addr_t base, phys_size_t size, lmb_flags f
 void lmb_reserve_rest(lmb *lmb, phys_addr_t base, phys_size_t size, lmb_flags flags) {
   const phys_addr_t end = wraps(base, size) ? ~phys_addr_t{} : base + size;
   for (lmb_property gap; (gap = lmb_next_gap(lmb, base, end)).size; base = gap.base + gap.size)
-    (void)lmb_reserve_flags(lmb, gap.base, gap.size, flags);  // only a full list refuses it
+    (void)lmb_reserve_flags(lmb, gap.base, gap.size, flags);  // fails only if the list is full
 }
 
 long lmb_free(lmb *lmb, phys_addr_t base, phys_size_t size) {
@@ -130,7 +130,7 @@ long lmb_free(lmb *lmb, phys_addr_t base, phys_size_t size) {
     entry->base += size;
     entry->size = above;
   } else {
-    // Check first: a rest that found no place would silently lose its protection.
+    // Check first: if the list is full, the part above would silently lose its reservation.
     if (above && reserved.cnt == reserved.max) return -1;
     entry->size = below;
     return add_range(reserved, base + size, above, entry->flags);
@@ -221,7 +221,7 @@ HeldMemory::HeldMemory(lmb *lmb, phys_addr_t base, phys_size_t size) : lmb_{lmb}
 }
 
 HeldMemory::~HeldMemory() {
-  for (const lmb_property &piece : pieces_) (void)lmb_free(lmb_, piece.base, piece.size);  // a full list keeps it
+  for (const lmb_property &piece : pieces_) (void)lmb_free(lmb_, piece.base, piece.size);  // fails if the list is full
 }
 
 void lmb_dump_all_force(const lmb *lmb) {
@@ -237,7 +237,7 @@ void arch_lmb_reserve_generic(lmb *lmb, ulong sp, ulong end, ulong align) {
   ulong start = sp - align;
   if (!bank.size || start < bank.start || start > last_byte(bank.start, bank.size)) return;
   ulong last = std::min<ulong>(last_byte(bank.start, bank.size), end - 1);
-  if (last >= start) (void)lmb_reserve(lmb, start, last - start + 1);  // the first one in the list
+  if (last >= start) (void)lmb_reserve(lmb, start, last - start + 1);  // can't fail: it is the first one in the list
 }
 
 }  // namespace tarn

@@ -14,7 +14,7 @@ void reserve_common(lmb *lmb, const void *fdt_blob) {
   board_lmb_reserve(lmb);
   if (fdt_blob) boot_fdt_add_mem_rsv_regions(lmb, fdt_blob);
   event_memory_claimed claim{lmb};
-  (void)event_notify(EVT_MEMORY_CLAIMED, &claim, sizeof claim);  // nobody can object
+  (void)event_notify(EVT_MEMORY_CLAIMED, &claim, sizeof claim);  // listeners can't refuse it
 }
 
 }  // namespace
@@ -29,14 +29,14 @@ lmb_property part_in_ram(phys_addr_t base, phys_size_t size) {
 
 void lmb_init_and_reserve(lmb *lmb, const bd_info *bd, const void *fdt_blob) {
   lmb_init(lmb);
-  (void)lmb_add(lmb, bd->bi_dram[0].start, bd->bi_dram[0].size);  // an empty list takes it
+  (void)lmb_add(lmb, bd->bi_dram[0].start, bd->bi_dram[0].size);  // can't fail on an empty list
   reserve_common(lmb, fdt_blob);
 }
 
 void lmb_init_and_reserve_range(lmb *lmb, phys_addr_t base, phys_size_t size, const void *fdt_blob) {
   lmb_init(lmb);
-  const lmb_property ram = part_in_ram(base, size);  // what a user chose may reach beyond it
-  (void)lmb_add(lmb, ram.base, ram.size);            // an empty list takes it
+  const lmb_property ram = part_in_ram(base, size);  // a user's range may extend beyond it
+  (void)lmb_add(lmb, ram.base, ram.size);            // can't fail on an empty list
   reserve_common(lmb, fdt_blob);
 }
 

@@ -1,5 +1,5 @@
-// Flash memory that the processor reads like RAM. Images and device trees may lie there, but who wants to change one
-// has to move it first.
+// Flash memory that the processor reads like RAM. Images and device trees can be used there, but must be moved before
+// they are changed.
 #pragma once
 
 #include "lib/types.h"
@@ -7,14 +7,14 @@
 namespace tarn {
 
 void set_mapped_flash(phys_addr_t start, phys_size_t size);  // by its driver
-// While one lives, each access reaches the chips as it is written down: for commands. At all other times the flash is
-// mapped like uncached RAM, since libraries read words of it at any address.
+// While such an object exists, the flash is mapped as device memory, so that commands reach the chips exactly as
+// written. At all other times it is mapped as uncached RAM, since libraries make unaligned accesses.
 class FlashCommands {
  public:
   FlashCommands();
   ~FlashCommands();
   FlashCommands(const FlashCommands &) = delete;
 };
-phys_size_t mapped_flash_at(phys_addr_t start);  // how much of it there is from there on
+phys_size_t mapped_flash_at(phys_addr_t start);  // how many bytes of it follow, 0 if outside
 
 }  // namespace tarn

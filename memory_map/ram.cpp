@@ -1,4 +1,4 @@
-// Which memory can be used, and which part of it the program takes for itself.
+// Which memory can be used, and which part of it the loader takes for itself.
 #include "memory_map/ram.h"
 
 #include <algorithm>
@@ -14,7 +14,7 @@
 namespace tarn {
 
 constexpr phys_addr_t kHighestUsable = 0xffffffff;
-// On-chip RAM lies before the registers.
+// On-chip RAM is below the registers.
 constexpr phys_addr_t kRegisters = 0x10000000, kFlashWindow = 0x60000000, kExternalBus = 0x70000000;
 
 int dram_init_banksize() {
@@ -41,9 +41,9 @@ phys_size_t writable_memory_at(phys_addr_t start) {
   if (mapped_flash_at(start)) return 0;
   struct lmb used;
   lmb_init_and_reserve(&used, gd->bd, nullptr);
-  fdt_free_regions(&used, gd->fdt_blob);  // UEFI knows them, too
+  fdt_free_regions(&used, gd->fdt_blob);  // UEFI has added the device tree's reservations, but they may be written
   lmb_reserve_rest(&used, loader_bottom(), gd->ram_top - loader_bottom());
-  (void)lmb_free(&used, gd->video_bottom, gd->video_top - gd->video_bottom);  // pictures are for everybody
+  (void)lmb_free(&used, gd->video_bottom, gd->video_top - gd->video_bottom);  // the frame buffer may be written
   return std::min(data_memory_at(start), lmb_room_before_reserved(&used, start));
 }
 
@@ -65,7 +65,7 @@ bool check_target(phys_addr_t start, phys_size_t size) {
   return check_memory(start, size) && check_range(start, size, writable_memory_at(start), "free memory");
 }
 
-// Finds a free block below every reserved region; the program moves to its end and places its data below itself.
+// Finds the highest free block; the loader moves to its end and places its data below itself.
 phys_addr_t board_get_usable_ram_top(phys_size_t total_size) {
   if (!total_size) return gd->ram_top;
 
@@ -74,7 +74,7 @@ phys_addr_t board_get_usable_ram_top(phys_size_t total_size) {
 
   struct lmb lmb;
   lmb_init(&lmb);
-  (void)lmb_add(&lmb, kTextBase, gd->ram_top - kTextBase);  // what lies below is not mapped yet
+  (void)lmb_add(&lmb, kTextBase, gd->ram_top - kTextBase);  // the memory below is not mapped yet
   boot_fdt_add_mem_rsv_regions(&lmb, gd->fdt_blob);
   phys_size_t size = loader_room(total_size);
   phys_addr_t block = lmb_alloc(&lmb, size, kLoaderBlock);

@@ -1,4 +1,4 @@
-// Finds the Ethernet address behind an IPv4 address, and tells ours to others.
+// ARP: finds the Ethernet address for an IPv4 address, and answers such requests from other hosts.
 #include <cstring>
 #include <utility>
 

@@ -1,5 +1,5 @@
-// The DHCP client: asks for an address by broadcast, takes the first acceptable offer, and ends or goes on to the boot
-// file when the server has confirmed it.
+// The DHCP client: asks for an address by broadcast and accepts the first valid offer. When the server has confirmed
+// it, the client ends or continues with the boot file.
 #include "net/bootp.h"
 
 #include <algorithm>
@@ -23,7 +23,7 @@ constexpr size_t kLongestFrame = 1522;
 
 struct Exchange {
   dhcp_state_t state;
-  u32 ids[4];  // of the latest discoveries, the oldest first
+  u32 ids[4];  // of the latest discovery messages, the oldest first
   unsigned num_ids;
   int tries;
   ulong start, interval, patience;
@@ -78,7 +78,7 @@ bool is_for_us(const bootp_hdr *bp, unsigned dest, unsigned src, unsigned len) {
 DhcpReply take_settings(bootp_hdr *bp, unsigned len) {
   DhcpReply reply = dhcp_packet_process_options(bp, len);
   event_dhcp_reply announcement{bp, int(len)};
-  (void)event_notify(EVT_DHCP_REPLY, &announcement, sizeof announcement);  // nobody can object
+  (void)event_notify(EVT_DHCP_REPLY, &announcement, sizeof announcement);  // listeners can't refuse it
   return reply;
 }
 
@@ -126,7 +126,7 @@ void bootp_request() {
   bootstage_mark_name(BOOTSTAGE_ID_BOOTP_START, "bootp_start");
   exchange.patience = env_get_ulong("bootpretryperiod", 10, kDefaultPatience);
   printf("BOOTP broadcast %d\n", ++exchange.tries);
-  be32 tail;  // of our address: other boards that start at the same moment use other ids
+  be32 tail;  // of the MAC address, so that boards that start at the same time use different ids
   memcpy(&tail, net_ethaddr + 2, sizeof tail);
   u32 id = tail + u32(get_timer(0));
   exchange.add_id(id);
@@ -143,7 +143,7 @@ void start() {
 
 }  // namespace
 
-// The old protocol is the new one's beginning, which every server of today speaks.
+// BOOTP is handled as DHCP, which all current servers support.
 NET_PROTOCOL(bootp) = {
     .id = BOOTP,
     .needs_address = false,

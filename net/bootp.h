@@ -21,18 +21,19 @@ struct bootp_hdr {
 static_assert(sizeof(bootp_hdr) == 548);
 constexpr unsigned kWithoutOptions = offsetof(bootp_hdr, bp_vend);
 
-// What the options of a reply say about the exchange itself; the settings go where the stack keeps them.
+// The options of a reply that concern the exchange itself. Other settings are stored in the variables of net/net.h.
 struct DhcpReply {
-  u8 message_type;  // 0: none
+  u8 message_type;  // 0 if there is none
   u8 overload;      // bit 0: bp_file holds options, bit 1: bp_sname does
   in_addr server;
 };
 
-// `length` is that of the whole message, whose options may end before the record does. Null: it has none at all.
+// `length` is that of the whole message, which may be shorter than bootp_hdr. Returns an empty view if there are no
+// options.
 ByteView dhcp_options(const bootp_hdr *bp, unsigned length);
 u8 dhcp_message_type(ByteView options);
 DhcpReply dhcp_packet_process_options(const bootp_hdr *bp, unsigned length);
-// Writes the vendor area, for which `e` has the room of bp_vend, and returns its length.
+// Writes the options to `e`, which must be as large as bp_vend, and returns their length.
 int dhcp_extended(u8 *e, int message_type, in_addr server_ip, in_addr requested_ip);
 
 }  // namespace tarn

@@ -1,4 +1,4 @@
-// DHCP options: what we tell and ask the server, and what we take from its replies.
+// DHCP options: writes those of requests, and reads those of replies.
 #include <algorithm>
 #include <cstring>
 
@@ -16,7 +16,7 @@ namespace {
 constexpr u8 kMagicCookie[] = {99, 130, 83, 99};
 constexpr u16 kLongestMessage = 576, kDefaultArchitecture = 0x16;
 constexpr size_t kShortestVendorArea = 64;
-constexpr size_t kLongestVendorClass = 251;  // fills the vendor area when all other options are there
+constexpr size_t kLongestVendorClass = 251;  // fills the vendor area if all other options are present
 
 enum Option : u8 {
   kPad = 0,
@@ -71,7 +71,7 @@ class OptionWriter {
 void add_machine_id(OptionWriter &options) {
   const char *uuid = env_get("pxeuuid");
   if (!uuid) return;
-  u8 id[17] = {};  // of type 0
+  u8 id[17] = {};  // type 0, followed by the UUID
   if (!uuid_str_valid(uuid) || uuid_str_to_bin(uuid, id + 1, UUID_STR_FORMAT_STD)) {
     printf("Invalid pxeuuid: %s\n", uuid);
     return;
@@ -79,7 +79,7 @@ void add_machine_id(OptionWriter &options) {
   options.add(kMachineId, id);
 }
 
-// `visit` gets each whole option and returns false to stop.
+// Calls `visit` for each complete option until it returns false.
 template <class Visit>
 void for_each_option(ByteView area, Visit visit) {
   Reader options{area};

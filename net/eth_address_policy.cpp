@@ -1,5 +1,6 @@
-// Which MAC address a device gets. The environment's wins; without one there, what the device tree or the device itself
-// says goes into the environment, so that the address stays the same from start to start.
+// Chooses the MAC address of a device. An address in the environment has priority. Otherwise, the address from the
+// device tree or from the device itself, or a random one, is stored in the environment, so that the device gets the
+// same one next time.
 #include <cstring>
 
 #include "arch/arm/cpu/armv8/cpu.h"
@@ -88,7 +89,7 @@ void eth_common_init() {
 
 namespace {
 
-// The numbered names begin with "eth" and their number: "eth1addr".
+// The number comes after "eth", as in "eth1addr"; "ethaddr" is number 0.
 int on_ethaddr(const char *name, const char *value, env_op op, int) {
   udevice *dev;
   if (uclass_find_device_by_seq(UCLASS_ETH, int(dectoul(name + 3, nullptr)), &dev)) return 0;

@@ -1,4 +1,5 @@
-// Which Ethernet device is the current one: chosen by the environment, and changed when a device does not answer.
+// Selects the current Ethernet device: the environment determines it, and if a device doesn't respond, the next one is
+// tried.
 #include "net/eth_current.h"
 
 #include <cstring>
@@ -14,14 +15,14 @@ int eth_errno;
 
 namespace {
 
-udevice *first_failed;  // where the search for a device that answers began
+udevice *first_failed;  // where the search for a device that responds began
 
 bool may_rotate() {
   const char *rotate = env_get("ethrotate");
   return !rotate || strcmp(rotate, "no");
 }
 
-// The number behind "eth", or -1 when there is anything else.
+// Returns the number after "eth", -1 if the name has another form.
 int sequence_in(const char *name) {
   if (strncmp(name, "eth", 3) || name[3] < '0' || name[3] > '9') return -1;
   char *end;
@@ -31,7 +32,8 @@ int sequence_in(const char *name) {
 
 }  // namespace
 
-// Asked for several times with each frame, so it does not lie where it would have to be looked for.
+// A static variable, because this is called several times for each frame, and looking up the class's data would be
+// slow.
 eth_uclass_priv &eth_class() {
   static eth_uclass_priv state;
   return state;

@@ -1,4 +1,4 @@
-// What the parts of the Ethernet class share.
+// Declarations that the source files of the Ethernet class share.
 #pragma once
 
 #include "drivers/net/eth.h"

@@ -57,7 +57,7 @@ int eth_init() {
   udevice *first = eth_get_dev();
   if (!first) return report_none(-ENODEV);
   int error = 0;
-  // Devices that cannot be probed drop out on the way, so the way back to the first is not certain.
+  // Limited, because the loop may never get back to the first device: those that can't be probed are skipped.
   for (int left = uclass_id_count(UCLASS_ETH); left > 0; left--) {
     udevice *dev = eth_get_dev();
     error = dev ? start(dev) : eth_errno;
@@ -100,7 +100,8 @@ int eth_rx() {
     u8 *packet = nullptr;
     result = ops->recv(dev, i ? 0 : ETH_RECV_CHECK_DEVICE, &packet);
     if (result > 0) net_process_received_packet(packet, result);
-    // A handler may have stopped the device, or started it again: then the buffers are the driver's already.
+    // A handler may have stopped the device, and perhaps started it again: then the driver has already taken back its
+    // buffers.
     if (state->transitions != transitions) break;
     if (result >= 0 && ops->free_pkt) ops->free_pkt(dev, packet, result);
     if (result <= 0) break;
@@ -139,7 +140,7 @@ int eth_post_bind(udevice *dev) {
     printf("\nError: eth device name \"%s\" has a space!\n", dev->name);
     return -EINVAL;
   }
-  (void)eth_phy_binds_nodes(dev);  // a PHY may do without a device
+  (void)eth_phy_binds_nodes(dev);  // PHYs also work without devices of their own
   if (eth_class().no_bootdevs) return 0;
   event_dm medium{dev};
   return event_notify(EVT_MEDIUM_BOUND, &medium, sizeof medium);

@@ -8,7 +8,7 @@
 namespace tarn {
 namespace {
 
-// What the network told becomes visible to scripts.
+// Stores the settings received from the network in the environment.
 void update_environment() {
   struct {
     const char *name;

@@ -1,4 +1,4 @@
-// Fetches a file from a server, or what DHCP knows about the board, and tells the environment what was learnt.
+// Fetches a file from a server, or only the board's settings by DHCP, and stores the settings in the environment.
 #pragma once
 
 #include <expected>
@@ -9,15 +9,16 @@ namespace tarn {
 
 struct FetchRequest {
   NetRequest network = {TFTPGET};
-  ulong address;               // where the file goes; it becomes the load address
-  const char *file = nullptr;  // null: the one that "bootfile" or the DHCP server names
+  ulong address;               // for the file; becomes the default load address
+  const char *file = nullptr;  // null: the file that "bootfile" or the DHCP server names
 };
 
-// The size of the file, 0 when DHCP fetched none, or net_loop()'s error, which is
-// -ENOENT when the server refuses the file. Scripts find it in "filesize" and "fileaddr".
+// Returns the size of the file, 0 if DHCP fetched none, or net_loop()'s error, which is -ENOENT if the server rejects
+// the request for the file. For scripts, "filesize" and "fileaddr" are set.
 [[nodiscard]] std::expected<u32, int> net_fetch(const FetchRequest &request);
 
-// For standard boot: asks for the board's addresses and, with `autoload`, fetches the boot file. 0 or -ENOENT.
+// For standard boot: gets the board's addresses by DHCP and, with `autoload`, fetches the boot file. Returns 0 or
+// -ENOENT.
 [[nodiscard]] int dhcp_run(ulong addr, const char *fname, bool autoload);
 
 }  // namespace tarn

@@ -1,5 +1,5 @@
-// Ethernet, IPv4 and UDP: the headers of what is sent, and the checks on what is received. Malformed and foreign frames
-// are dropped without a word.
+// Ethernet, IPv4 and UDP: builds the headers of frames to send, and checks received ones. Malformed frames, and those
+// for other hosts, are dropped silently.
 #include <cstring>
 
 #include "common/hash/checksum.h"
@@ -17,7 +17,7 @@ namespace {
 
 constexpr in_addr kBroadcast{0xffffffff};
 constexpr u8 kVersion4WithoutOptions = 0x45;
-constexpr u16 kDontFragment = 0x4000, kFragment = 0x3fff;  // more fragments, and the offset
+constexpr u16 kDontFragment = 0x4000, kFragment = 0x3fff;  // the "more fragments" flag and the offset
 
 u16 net_ip_id;
 
@@ -118,7 +118,7 @@ struct Payload {
   size_t offset;
 };
 
-// False for a frame that is shorter than its header, or for a VLAN while we have none.
+// Returns false if the frame is shorter than its header, or belongs to a VLAN although none is configured.
 bool find_payload(ByteView frame, Payload &payload) {
   u16 type = reinterpret_cast<const ethernet_hdr *>(frame.data())->et_protlen;
   if (type < kSmallestType) {

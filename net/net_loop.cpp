@@ -1,4 +1,4 @@
-// The loop that runs one protocol from start to end, and its policy when a device or a server does not answer.
+// The loop that runs one protocol from start to end, and decides what happens if a device or a server doesn't respond.
 #include <algorithm>
 #include <climits>
 #include <cstring>
@@ -79,7 +79,7 @@ int finish() {
     env_set_hex("fileaddr", image_load_addr);
   }
   eth_halt();
-  return int(std::min<u32>(net_boot_file_size, INT_MAX));  // what is larger is no failure
+  return int(std::min<u32>(net_boot_file_size, INT_MAX));  // a larger size must not look like an error
 }
 
 int abort_loop() {
@@ -95,12 +95,13 @@ void check_timer(Conversation &own) {
   else own.state = NETLOOP_RESTART;
 }
 
-// Until the protocol has ended or begins again.
+// Returns net_loop()'s result when the protocol has ended. If it has to be restarted, returns 0 and leaves the state at
+// NETLOOP_RESTART.
 int run_protocol(Conversation &own) {
   for (;;) {
-    if (arp_timeout_check()) own.timer_start = get_timer(0);  // this time does not count
-    (void)eth_rx();                                           // the protocol notices that nothing comes
-    if (ctrlc()) return abort_loop();                         // also serves the watchdog
+    if (arp_timeout_check()) own.timer_start = get_timer(0);  // the time spent waiting for ARP doesn't count
+    (void)eth_rx();                                           // after errors, the protocol times out
+    if (ctrlc()) return abort_loop();                         // also services the watchdog
     check_timer(own);
     if (own.state == NETLOOP_FAIL && !own.given_up) net_start_again();
     switch (own.state) {
@@ -112,7 +113,7 @@ int run_protocol(Conversation &own) {
   }
 }
 
-// Nothing is left of an earlier attempt.
+// Runs the protocol once, without any state from an earlier attempt.
 int attempt(Conversation &own, const NetProtocol &protocol) {
   own.state = NETLOOP_CONTINUE;
   own.protocol = nullptr;
@@ -145,8 +146,8 @@ int net_loop(const NetRequest &request) {
   Conversation own{.request = request};
   ScopeExit restore{[outer = std::exchange(current, &own), address = net_ip] {
     current = outer;
-    if (outer) (void)eth_init();           // the outer protocol goes on, or times out
-    if (!net_ip.s_addr) net_ip = address;  // a DHCP server that is silent takes away no address
+    if (outer) (void)eth_init();           // if this fails, the outer protocol times out
+    if (!net_ip.s_addr) net_ip = address;  // without a reply to DHCP, the old address stays
   }};
   if (request.protocol != PING) net_ping_ip = {};
   bootstage_mark_name(BOOTSTAGE_ID_ETH_START, "eth_start");
@@ -179,14 +180,14 @@ void net_start_again() {
   if (own.attempts < INT_MAX) own.attempts++;
   eth_halt();
   eth_try_another(!own.restarted);
-  if (eth_init() == -EINTR) return give_up();  // the user does not want to wait for the link
+  if (eth_init() == -EINTR) return give_up();  // the user doesn't want to wait for the link
   if (!own.all_tried) {
     own.state = NETLOOP_RESTART;
     return;
   }
   own.all_tried = false;
   if (!own.started) return give_up();
-  own.protocol = nullptr;  // answers that come late are not heard
+  own.protocol = nullptr;  // late replies are ignored
   own.state = NETLOOP_CONTINUE;
   net_set_timeout(kPauseAfterAllDevices);
 }

@@ -1,4 +1,4 @@
-// What stands on the wire, from the Ethernet header up to UDP and ICMP.
+// The formats of packets, from the Ethernet header up to UDP and ICMP.
 #pragma once
 
 #include "common/text/net_address.h"
@@ -21,7 +21,8 @@ struct vlan_ethernet_hdr {
 };
 static_assert(sizeof(vlan_ethernet_hdr) == 18);
 
-// With a length in place of the type, which follows in the SNAP header.
+// Frames can have a length in place of the type, which is in the SNAP header instead. Values below kSmallestType are
+// lengths.
 constexpr u16 kSmallestType = 1514;
 struct e802_hdr {
   u8 et_dest[ARP_HLEN], et_src[ARP_HLEN];
@@ -31,7 +32,8 @@ struct e802_hdr {
 };
 static_assert(sizeof(e802_hdr) == 22);
 
-// Checksums are stored as the sum over 16-bit words in memory order gives them.
+// Checksums are little-endian, because compute_ip_checksum() adds little-endian words. This gives the right bytes in
+// memory.
 struct ip_hdr {
   u8 ip_hl_v, ip_tos;
   be16 ip_len, ip_id, ip_off;

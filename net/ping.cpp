@@ -1,4 +1,4 @@
-// ICMP echo: asks whether a host is alive, and tells others that we are.
+// ICMP echo: pings a host, and answers the pings of other hosts.
 #include <cstring>
 
 #include "common/console/console.h"

@@ -1,4 +1,4 @@
-// Addresses, VLANs and file names: as the user writes them, and as the protocols use them.
+// Converts addresses, VLANs and file names between their text form and that of the protocols.
 #include <algorithm>
 #include <cstring>
 
@@ -32,7 +32,7 @@ int net_parse_bootfile(in_addr *ipaddr, char *filename, int max_len) {
   if (!*net_boot_file_name) return 0;
   const char *name = net_boot_file_name;
   if (const char *colon = strchr(name, ':')) {
-    // Up to the colon, so that "10.0.0.1x:file" is no address.
+    // Only the part before the colon, so that "10.0.0.1x:file" is not taken for an address.
     char server[kIpTextSize] = {};
     size_t length = size_t(colon - name);
     if (length < sizeof server) memcpy(server, name, length);
@@ -64,7 +64,7 @@ u16 string_to_vlan(const char *s) {
 
 namespace {
 
-// What the program itself sets comes from these variables.
+// Changes by the loader itself are ignored: it copies these settings to the environment.
 template <in_addr &address>
 int on_address(const char *, const char *value, env_op, int flags) {
   if (!(flags & HF_PROGRAMMATIC)) address = string_to_ip(value);

@@ -29,7 +29,7 @@ constexpr ulong kShortestTimeout = 1000;
 constexpr u32 kBlockNumbers = 0x10000;
 constexpr ulong kBlocksPerMark = 10, kMarksPerLine = 65;
 
-// These stay from one transfer to the next.
+// Kept between transfers.
 u16 tftp_block_size_option = kLargestBlockSize, tftp_window_size_option = 1;
 ulong timeout_ms = 5000;
 
@@ -38,7 +38,7 @@ struct Transfer {
   in_addr remote_ip;
   int remote_port, our_port;
   char filename[128];
-  ulong load_addr, load_size;  // free memory
+  ulong load_addr, load_size;  // free memory for the file
   u16 requested_block_size, block_size;
   u16 window_size, next_ack, last_nack;
   u16 cur_block;  // the last one received in order
@@ -70,7 +70,7 @@ class Message {
   void send() {
     (void)net_send_udp_packet(conversation().server_ethaddr, transfer.remote_ip, transfer.remote_port,
                               transfer.our_port,
-                              int(out_.written().size()));  // a lost message is repeated, or asked for again
+                              int(out_.written().size()));  // lost messages are repeated
   }
 
  private:
@@ -120,7 +120,7 @@ void tftp_timeout_handler() {
 
 // ---------------------------------------------------------------------------------------------------- options
 
-// False when the server asks for what we did not offer.
+// Applies an option from the server's reply. Returns false if the request doesn't allow its value.
 bool take_option(std::string_view name, ulong value) {
   auto is = [&](const char *option) { return !strcasecmp(name.data(), option); };
   if (is("blksize")) {
@@ -157,7 +157,7 @@ void receive_options(ByteView pairs) {
 // ---------------------------------------------------------------------------------------------------- data
 
 bool store_block(ByteView data) {
-  // Block 0 ends a round of numbers that the wrap count already includes.
+  // When the block number wraps around to 0, block_wrap has already been increased.
   u64 number = u64(transfer.block_wrap) * kBlockNumbers + transfer.cur_block - 1;
   u64 offset = number * transfer.block_size;
   if (offset > transfer.load_size || data.size() > transfer.load_size - offset) {
@@ -182,13 +182,13 @@ void complete() {
     print_size(u64(net_boot_file_size) * 1000 / time, "/s");
   }
   puts("\ndone\n");
-  if (!net_boot_file_size) env_set_hex("filesize", 0);  // or scripts would take it for the file before
+  if (!net_boot_file_size) env_set_hex("filesize", 0);  // or scripts would see the size of an earlier file
   announce_file_loaded(
       {"Net", "", transfer.filename, reinterpret_cast<void *>(transfer.load_addr), size_t(net_boot_file_size)});
   conversation().state = NETLOOP_SUCCESS;
 }
 
-// Blocks are missing: the server goes on behind the last one that is acknowledged.
+// Blocks are missing. The server continues after the one that is acknowledged here.
 void report_gap() {
   if (transfer.cur_block == transfer.last_nack) return;
   acknowledge();
@@ -235,8 +235,8 @@ void receive_error(ByteView error) {
   net_start_again();
 }
 
-// Whoever answers the request first is the server, for which a host with several addresses may use another than ours;
-// the rest of the transfer comes from there.
+// The first host that answers the request is the server: it may have several addresses, and use another one than the
+// request was sent to. The rest of the transfer must come from there.
 void tftp_handler(const UdpMessage &received) {
   if (int(received.to_port) != transfer.our_port || conversation().state != NETLOOP_CONTINUE) return;
   auto [sip, src] = std::pair{received.from, received.from_port};
@@ -314,7 +314,7 @@ void tftp_start() {
   transfer.our_port = kFirstPort + int(get_timer(0) % kPorts);
   transfer.window_size = 1;
   transfer.block_size = kDefaultBlockSize;
-  memset(conversation().server_ethaddr, 0, ARP_HLEN);  // the server's, or the gateway's: found by the first datagram
+  memset(conversation().server_ethaddr, 0, ARP_HLEN);  // for ARP to fill in
   net_set_timeout(timeout_ms);
   tftp_send();
 }

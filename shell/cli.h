@@ -26,7 +26,7 @@ constexpr int PARSEF_NEWLINE_CONTINUES = 8;  // a newline ends a command but not
 int q_tarn_hush_start();
 [[nodiscard]] int parse_string_outer(const char *text, int flag);
 int parse_file_outer();
-// Asks the shell to leave the script that runs the current command; the command then returns `code`.
+// Ends the script that the current command is part of, as soon as that command returns. The script's result is `code`.
 void shell_request_exit(int code);
 [[nodiscard]] int set_local_var(const char *assignment, int flg_export);
 void unset_local_var(const char *name);

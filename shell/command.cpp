@@ -69,7 +69,7 @@ void list_candidates(char *const candidates[]) {
   puts("\n");
 }
 
-// How the last word can go on: as a variable when it begins with "$", else as the command wants.
+// The completions of the last word: variables if it begins with "$", otherwise what the command offers.
 int find_candidates(int argc, char *words[], char last_char, char (&text)[kCandidateText],
                     char *candidates[kMaxCandidates + 1]) {
   if (argc && words[argc - 1][0] == '$' && !is_blank_or_end(last_char)) {
@@ -80,8 +80,8 @@ int find_candidates(int argc, char *words[], char last_char, char (&text)[kCandi
                           candidates);
 }
 
-// Puts the rest of a word behind the line, and a space when the word is whole. Returns how much longer the line is, 0
-// when it would become too long.
+// Appends the rest of a word to the line, and a space if the word is complete. Returns the number of characters added,
+// 0 if the line would become too long.
 size_t extend_line(char *line, const char *rest, size_t size, bool whole) {
   size_t length = strlen(line), added = size + whole;
   if (length + added > kLongestCompletedLine) return 0;
@@ -141,7 +141,7 @@ int cmd_process(int flag, int argc, char *const argv[], int *repeatable, ulong *
 
   bool default_boot = !strcmp(cmdtp->name, "boot") || !strcmp(cmdtp->name, "bootd");
   if (default_boot) {
-    // The flag does not survive the scripts in between, so it is remembered here as well.
+    // Scripts don't pass the flag on to the commands in them, so a variable remembers it as well.
     if ((flag & CMDF_BOOTD) || default_boot_running) {
       puts("'bootd' recursion detected\n");
       return 1;
@@ -210,6 +210,7 @@ int cmd_run_simple_subcommand(const cmd_tbl *cmdtp, std::span<const cmd_tbl> tab
 // --- Completion ---
 
 int var_complete(int argc, char *const argv[], char last_char, int maxv, char *cmdv[]) {
+  // Not zero-initialised data: it may be written before relocation, when a device tree may be in that memory.
   [[gnu::section(".data")]] static char text[kCandidateText] = {};
   static char any[] = "";
   if (argc == 1 && is_blank_or_end(last_char)) return env_complete(any, maxv, cmdv, sizeof text, text, false);

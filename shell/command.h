@@ -50,15 +50,15 @@ int cmd_discard_repeatable(const cmd_tbl *cmdtp, int flag, int argc, char *const
 [[nodiscard]] int cmd_run_subcommand(std::span<const cmd_tbl> table, int flag, int argc, char *const argv[],
                                      int *repeatable);
 
-// For a command that repeats as a whole, whatever the sub-command. A row without .maxargs takes any number of operands.
-// The functions get the command's own record, `cmdtp`.
+// For commands of which either all sub-commands or none are repeatable. In the table, a row without .maxargs accepts
+// any number of operands. The sub-commands' functions receive the main command's record as `cmdtp`.
 [[nodiscard]] int cmd_run_simple_subcommand(const cmd_tbl *cmdtp, std::span<const cmd_tbl> table, int flag, int argc,
                                             char *const argv[]);
 
 int var_complete(int argc, char *const argv[], char last_char, int maxv, char *cmdv[]);
 int complete_subcmdv(const cmd_tbl *table, int count, int argc, char *const argv[], char last_char, int maxv,
                      char *cmdv[]);
-// "static" because g++ 14 gives those for equally named tables of two files one name.
+// "static" because g++ 14 gives the instances for equally named tables in two files the same symbol.
 template <const auto &table>
 static int complete_subcommand(int argc, char *const argv[], char last_char, int maxv, char *cmdv[]) {
   return complete_subcmdv(table, int(std::size(table)), argc - 1, argv + 1, last_char, maxv, cmdv);

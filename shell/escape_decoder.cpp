@@ -10,7 +10,7 @@ namespace {
 
 constexpr int kMore = 0;        // the sequence goes on
 constexpr int kUnknown = -1;    // not a sequence that we know
-constexpr int kSwallowed = -2;  // known and without meaning here
+constexpr int kSwallowed = -2;  // known, but ignored here
 
 int final_letter(char c) {
   switch (c) {
@@ -35,7 +35,7 @@ int numbered_key(char digit) {
   }
 }
 
-// What the sequence `saved`, `length` characters long so far, means with `c` behind it.
+// What the sequence `saved`, `length` characters long so far, means when `c` follows.
 int next_step(const char *saved, int length, char c) {
   switch (length) {
     case 1: return c == '[' || c == 'O' ? kMore : kUnknown;
@@ -51,8 +51,8 @@ int next_step(const char *saved, int length, char c) {
   }
 }
 
-// A terminal that was asked for its size may answer when nobody waits any more: ESC [ rows ; columns R. `numbers` is
-// what stands behind the bracket so far.
+// A terminal that was asked for its size may reply too late: ESC [ rows ; columns R. `numbers` is what has followed the
+// bracket so far.
 int report_step(std::string_view numbers, char c) {
   constexpr size_t kLongest = 9;
   bool behind_digit = !numbers.empty() && is_digit(numbers.back()), second = numbers.find(';') != numbers.npos;

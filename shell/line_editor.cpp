@@ -13,7 +13,7 @@
 
 namespace tarn {
 
-// Initialised, because the minimal reader may run before zero-initialised variables exist.
+// Not zero-initialised data: SimpleReader may write to it before relocation, when a device tree may be in that memory.
 [[gnu::section(".data")]] char console_buffer[CLI_BUFFER_SIZE] = {};
 
 namespace {

@@ -63,7 +63,7 @@ int ask(menu *m, void **choice) {
       *choice = chosen->data;
       return 1;
     }
-    m->timeout = 0;  // somebody is there
+    m->timeout = 0;  // the user is present
   }
 }
 
@@ -148,7 +148,7 @@ bootmenu_key bootmenu_conv_key(int ichar) {
 
 bootmenu_key bootmenu_loop(bootmenu_data *, cli_ch_state *cch) {
   int key = cli_ch_process(cch, 0);
-  // Nothing behind an ESC for 10 ms means that it was the key itself.
+  // If nothing follows an ESC within 10 ms, it was the Escape key itself.
   while (!key && !tstc()) {
     schedule();
     mdelay(10);

@@ -32,7 +32,7 @@ bool Numbers::refused() const {
 bool NumberParts::take(uint base, u32 *number) {
   char *end;
   ulong value = simple_strtoul(text_, &end, base);
-  bool found = end != text_ && is_hex_digit(end[-1]) && value == u32(value);  // a bare "0x" is none
+  bool found = end != text_ && is_hex_digit(end[-1]) && value == u32(value);  // a bare "0x" is no number
   *number = found ? u32(value) : 0;
   text_ = end;
   return found;

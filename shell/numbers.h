@@ -1,4 +1,4 @@
-// The numbers on a command line. A mistyped one is refused, except by the functions whose names begin with "leading".
+// The numbers on a command line. Mistyped ones are rejected, except by the functions whose names begin with "leading".
 #pragma once
 
 #include "common/text/format.h"
@@ -6,20 +6,20 @@
 
 namespace tarn {
 
-// Reads the operands of a command and remembers the first that is no number. A command does nothing before it has asked
-// for that: taken for 0, a mistyped number would name the place of a loader or of a partition table.
+// Reads the operands of a command and remembers the first one that isn't a number. Commands must check for that before
+// they do anything: read as 0, a mistyped number could be the address of a loader or a partition table.
 class Numbers {
  public:
   Numbers(int argc, char *const argv[]) : count_{argc}, words_{argv} {}
 
-  // `absent` stands for an operand that is not given.
+  // `absent` is the value of an operand that isn't given.
   ulong hex(int index, ulong absent = 0) { return read(index, 16, ~0ul, absent); }
   int decimal(int index, int absent = 0) { return int(read(index, 10, 0x7fffffff, ulong(absent))); }
-  // With a "-" in front, too.
+  // Also accepts a leading "-".
   long distance(int index, uint base);
 
   bool valid() const { return !wrong_; }  // for commands that answer with their usage
-  bool refused() const;                   // tells which operand is wrong
+  bool refused() const;                   // also prints the first wrong operand
 
  private:
   ulong read(int index, uint base, ulong highest, ulong absent);
@@ -30,7 +30,7 @@ class Numbers {
   const char *wrong_ = nullptr;
 };
 
-// For commands that have their own answer to a mistyped one.
+// For commands that handle mistyped numbers themselves.
 [[nodiscard]] inline bool parse_ulong(const char *text, uint base, ulong *number) {
   return !strict_strtoul(text, base, number);
 }
@@ -43,7 +43,7 @@ class NumberParts {
  public:
   explicit NumberParts(const char *text) : text_{text} {}
 
-  bool take(uint base, u32 *number);  // false, and 0, without digits and when there are too many
+  bool take(uint base, u32 *number);  // false, and 0, if there are no digits or too many
   bool take(char separator);
   bool at_end() const { return at_line_end(text_); }
 
@@ -51,10 +51,10 @@ class NumberParts {
   const char *text_;
 };
 
-// Scripts rely on some commands to take the digits at the beginning of a word, and 0 for a word without any.
+// Scripts rely on some commands to read only the leading digits of a word, and 0 if there are none.
 inline ulong leading_hex(const char *text) { return hextoul(text, nullptr); }
 inline ulong leading_decimal(const char *text) { return dectoul(text, nullptr); }
-// With its base in front, as in C, and with a "-".
+// Accepts a base prefix, as in C, and a leading "-".
 inline long leading_number(const char *text) { return simple_strtol(text, nullptr, 0); }
 
 }  // namespace tarn

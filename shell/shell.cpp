@@ -25,7 +25,7 @@ bool repeating;
 bool exit_requested;
 int exit_code;
 
-// Scripts run scripts. One that runs itself would use up the memory; it ends with everything that led to it.
+// Scripts run scripts. One that runs itself would use up the memory, so it is ended together with all its callers.
 constexpr int kDeepestScript = 64;
 int script_depth;
 bool scripts_abandoned;
@@ -57,7 +57,7 @@ const char *variable_value(const char *name) {
   return value ? value : get_local_var(name);
 }
 
-// Appends text that the second pass takes as one literal piece of a word.
+// Appends text so that it becomes one literal piece of a word when the expanded line is parsed.
 void append_literal(Text &out, std::string_view text) {
   out.append(kLiteralMarker);
   for (char c : text) {
@@ -71,8 +71,8 @@ void append_literal(Text &out, std::string_view text) {
   out.append(kLiteralMarker);
 }
 
-// `reference` is NAME, NAME:-WORD, NAME:=WORD or NAME:+WORD. The last one gives WORD for a variable without value:
-// scripts were written for that.
+// `reference` is NAME, NAME:-WORD, NAME:=WORD or NAME:+WORD. The last one yields WORD if the variable has no value:
+// existing scripts rely on that.
 void append_reference(Text &out, std::string_view reference, bool literal) {
   size_t colon = reference.find(':');
   Text name;
@@ -88,7 +88,7 @@ void append_reference(Text &out, std::string_view reference, bool literal) {
         if (kind == '=') {
           name.append('=');
           name.append(word);
-          (void)set_local_var(name.c_str(), 0);  // says so itself
+          (void)set_local_var(name.c_str(), 0);  // reports errors itself
         }
       }
     } else if (kind == '+') {
@@ -149,7 +149,8 @@ class Arguments {
   char **vector_;
 };
 
-// Values take part in splitting the line into words, and their quotes count; but they cannot add commands.
+// Runs a command whose words refer to variables. Values outside quotes are split into words, and quotes in them are
+// interpreted, but they can't add commands.
 int run_expanded(const Word *words) {
   const char *no_eval = get_local_var("HUSH_NO_EVAL");
   bool literal = no_eval && *no_eval != '0';
@@ -253,7 +254,7 @@ int run_for(const Clause *clause) {
     assignment.append('=');
     assignment.append(rest.substr(0, length));
     rest.remove_prefix(length);
-    (void)set_local_var(assignment.c_str(), 0);  // says so itself
+    (void)set_local_var(assignment.c_str(), 0);  // reports errors itself
     status = run_list(clause->next->next->commands, 0);
     if (exit_requested) return status;
   }
@@ -265,8 +266,8 @@ int run_block(const Block &block) {
   return clause->keyword == Keyword::for_ ? run_for(clause) : run_while(clause);
 }
 
-// The status is that of the last command that ran, `status` when none did. A skipped command takes the rest of its line
-// with it, whatever joins them: "false && a || b" runs neither, and stored scripts were written for that.
+// Returns the status of the last command that ran, or `status` if none did. Skipping a command skips everything up to
+// the next ";" or newline: "false && a || b" runs neither, and existing scripts rely on that.
 int run_list(const Command *command, int status) {
   bool skipping = false;
   for (; command; command = command->next) {
@@ -315,7 +316,7 @@ int run_input(ShellInput &input, int flags) {
 
 // --- The console ---
 
-// The shell parses its own copies: commands read lines of their own while a list runs.
+// The shell parses copies, because commands may read other lines into the console buffer while a list runs.
 const char *read_console_line(ShellInput &input) {
   int length = cli_readline(input.first_line ? CLI_PROMPT : "> ");
   if (length < 0 || had_ctrlc()) may_repeat = 0;

@@ -1,5 +1,5 @@
-// Memory of the shell: texts that grow, and a pool whose records live as long as one parsed list. The shell cannot go
-// on without memory, so nobody has to check.
+// The shell's memory: growing strings, and a pool whose records live as long as one parsed list. If there is no memory
+// left, the loader stops, so callers needn't check.
 #pragma once
 
 #include <new>
@@ -25,7 +25,7 @@ class Text {
   std::string_view view() const { return {characters_.data(), characters_.size()}; }
 
  private:
-  GrowingArray<char> characters_;  // and behind them the zero that ends the text
+  GrowingArray<char> characters_;  // followed by a terminating zero
 };
 
 class Pool {

@@ -8,7 +8,7 @@
 namespace tarn {
 namespace {
 
-// Running a block uses stack for each level.
+// A limit, because running nested blocks uses stack for each level.
 constexpr int kDeepestNesting = 100;
 
 constexpr u16 bits(std::same_as<Keyword> auto... keywords) { return (0 | ... | (1 << int(keywords))); }
@@ -111,14 +111,16 @@ bool ShellParser::take_unquoted(int c) {
   return true;
 }
 
-// Without another one in the same double quotes, which go on behind \".
+// Whether a single quote within double quotes is an ordinary character, because no second one follows before the
+// closing double quote. An escaped double quote (\") isn't the closing one.
 bool ShellParser::is_apostrophe() const {
   const char *c = input_.next;
   while (*c && *c != '"' && *c != '\'') c += c[0] == '\\' && c[1] && c[1] != '\'' ? 2 : 1;
   return *c != '\'';
 }
 
-// A backslash inside a word protects the next character until the word is finished.
+// In `word_`, a backslash marks the next character as literal; finished_text() removes it. So a backslash within double
+// quotes needs another one to be kept. For * ? and [ this has no effect: the shell has no file name patterns.
 void ShellParser::add(int c) {
   if (in_quotes_ && strchr("*?[\\", c)) word_.append('\\');
   word_.append(char(c));
@@ -186,7 +188,7 @@ char *ShellParser::finished_text() {
 bool ShellParser::finish_word() {
   if (word_.empty() && !word_quoted_) return true;
   Command &command = *level_->command;
-  if (command.block) return false;  // something behind "fi" or "done"
+  if (command.block) return false;  // a word after "fi" or "done"
   if (!command.words && keywords_) {
     for (const Reserved &reserved : kReserved) {
       if (word_.view() != reserved.text) continue;
@@ -202,7 +204,7 @@ bool ShellParser::finish_word() {
   (*last)->quoted = word_quoted_;
   word_.clear();
   word_quoted_ = has_apostrophe_ = false;
-  // The loop variable stands alone, so that "in" is in command position.
+  // The loop variable is a command of its own, so that "in" is recognised as a keyword.
   if (level_->clause->keyword == Keyword::for_) finish_command(Join::sequence);
   return true;
 }

@@ -7,18 +7,18 @@
 
 namespace tarn {
 
-// Variable references stand in a word as marker, name, marker.
+// Variable references are stored in a word as marker, name, marker.
 constexpr char kReferenceMarker = 3;
 // Text between two of these is one literal piece of a word; only the shell itself writes them.
 constexpr char kLiteralMarker = 4;
 
-// Of a variable's name, behind its first letter.
+// Whether a variable's name may contain this after its first letter.
 constexpr bool is_name_character(char c) { return is_letter(c) || is_digit(c) || c == '_'; }
 
 // Where the characters come from: a string, or lines that `refill` gets from the console.
 struct ShellInput {
   const char *next;
-  const char *(*refill)(ShellInput &input);  // null when interrupted
+  const char *(*refill)(ShellInput &input);  // returns null when interrupted
   bool first_line;
   bool interrupted;
 
@@ -105,10 +105,12 @@ class ShellParser {
   Level *level_ = &top_;
   int depth_ = 0;
   Text word_;
-  bool word_quoted_ = false;     // contained quotes: exists even when empty
-  bool in_quotes_ = false;       // inside double quotes
-  bool has_apostrophe_ = false;  // then the next single quote ends what it began, as in "a '"$b"'; c 'd'"
-  bool operators_;               // ; & | $ are special
+  bool word_quoted_ = false;  // contained quotes: exists even when empty
+  bool in_quotes_ = false;    // inside double quotes
+  // A double-quoted part of the word contained an unpaired single quote. Then all later single quotes in it are
+  // ordinary characters, too, as in "a '"$b"'; c 'd'".
+  bool has_apostrophe_ = false;
+  bool operators_;  // ; & | $ are special
   bool keywords_;
   bool newline_continues_;
   bool separators_[256]{};

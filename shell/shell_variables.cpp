@@ -1,4 +1,4 @@
-// The shell's local variables, which stand beside the environment and are never saved.
+// The shell's local variables, which exist beside the environment and are never saved.
 #include "shell_variables.h"
 
 #include <cstring>

@@ -1,4 +1,4 @@
-// What the shell and its local variables know of each other.
+// Shared by the shell and its local variables.
 #pragma once
 
 #include "lib/types.h"
@@ -7,7 +7,7 @@ namespace tarn {
 
 extern uint last_return_code;  // the value of "$?"
 
-// The variables that are there from the start.
+// Creates the predefined variables.
 void start_local_variables();
 
 }  // namespace tarn

@@ -1,4 +1,4 @@
-// See board.h. What is soldered on the board, and what the earlier boot stage does before it enters the loader.
+// See board.h. The components on the board, and what the earlier boot stage does before it enters the loader.
 #include "simboard/board.h"
 
 #include <algorithm>
@@ -30,7 +30,7 @@ constexpr struct {
 
 constexpr uint32_t kCardClock = 200'000'000;
 constexpr unsigned kCardSwitch = 12;     // line of bank D
-constexpr unsigned kNandProtection = 5;  // line of bank J, while it is low
+constexpr unsigned kNandProtection = 5;  // line of bank J, active low
 constexpr uint64_t kCardSlots[] = {0x48220000, 0x48230000, 0x48240000};
 
 constexpr uint32_t kI2cClock = 64'000'000;
@@ -107,7 +107,7 @@ Board::Board(BoardOptions options)
         std::make_unique<Gpio>(std::string("gpio") + char(std::tolower(bank)), base, bank == 'Z' ? 10 : 16);
     attach(*gpio_banks_[bank]);
   }
-  // The two push-buttons pull their lines low.
+  // The lines of the two push-buttons have pull-up resistors. A pressed button pulls its line low.
   gpio('D').add_resistor(2, true);
   gpio('G').add_resistor(8, true);
   for (uint64_t base : kI2cBuses) {
@@ -139,7 +139,7 @@ Board::Board(BoardOptions options)
   });
   ethernet.plug_into(std::make_shared<UserNetwork>());
   console().has_other_work = [this] { return ethernet.is_in_use(); };
-  // A card in the slot closes a switch to ground.
+  // A card in the slot closes a switch that pulls the line low.
   gpio('D').add_resistor(kCardSwitch, true);
   sd_slot().card_switch = [this](bool present) {
     gpio('D').drive(kCardSwitch, present ? std::optional(false) : std::nullopt);
@@ -159,7 +159,7 @@ Board::Board(BoardOptions options)
   fit_flash_memories();
 }
 
-// Each interface has its own kind, and is only described where its chip is fitted.
+// Each interface has its own kind of flash memory. Its device tree node is enabled only if the chip is fitted.
 void Board::fit_flash_memories() {
   if (options_.hyperflash) {
     connect(std::make_shared<HyperFlash>(HyperFlash::kS26hl512t, clock));
@@ -206,7 +206,7 @@ void Board::add_secure_os() {
   };
   rcc.microcontroller_hold = [this](bool asserted) { coprocessor.hold_boot(asserted); };
 
-  constexpr size_t kScmiChannel = 0x80;  // behind that of the doorbell
+  constexpr size_t kScmiChannel = 0x80;  // after the doorbell's channel
   auto os = std::make_unique<SecureOs>(memory);
   secure_os = os.get();
   device_enumeration = &os->install(std::make_unique<DeviceEnumeration>());
@@ -311,7 +311,7 @@ void Board::start(Reset kind) {
 }
 
 uint64_t Board::link_address(uint64_t address) {
-  // The copy begins on a page with the head of the image, which relocation does not change.
+  // The relocated copy starts at a page boundary with the image's header, which relocation doesn't change.
   constexpr uint64_t kPage = 4096, kHead = 0x28;
   uint64_t pages = options_.image.size() / kPage;
   for (uint64_t start = address & ~(kPage - 1), n = 0; n <= pages && memory.contains(start, kHead); start -= kPage, n++)

@@ -67,14 +67,14 @@ struct BoardOptions {
   uint64_t ram = uint64_t(1) << 30;
   int exception_level = 2;
   PsciVersion psci = PsciVersion::kVersion1Reset2;
-  std::vector<std::pair<uint64_t, uint32_t>> presets;  // registers, set after each power-on
+  std::vector<std::pair<uint64_t, uint32_t>> presets;  // registers set at each start (backup ones only at power-on)
   std::vector<std::pair<uint64_t, Bytes>> loads;       // memory, filled at each start
-  bool hardware_dirty_state = false;                   // a newer core, which maintains the translation tables
-  // Fitted; their chips are blank until others are connected.
+  bool hardware_dirty_state = false;                   // a newer core, which updates dirty state in the page tables
+  // The flash memories that are fitted. They are blank unless connect() replaces them.
   bool hyperflash = false, spi_nand = false, spi_nor = false, nand = false;
   Panel panel = Panel::kLvds;
-  bool usb_dual_role_host = false;    // the dual-role port is wired as one
-  bool rubbish_behind_image = false;  // DRAM is not zero after power-on
+  bool usb_dual_role_host = false;    // the dual-role port is wired as a host
+  bool rubbish_behind_image = false;  // memory after the image isn't zero, as after a real power-on
 
   bool operator==(const BoardOptions &) const = default;
 };
@@ -111,7 +111,8 @@ class Board {
   NandWindow nand_window{fmc};
   Sram sram{"sram", 0x0a040000, 0x1000};
   SecureFirmware firmware;
-  Psci *psci;  // owned by `firmware`
+  // The following services are owned by `firmware`.
+  Psci *psci;
   WatchdogService *secure_watchdog;
   ScmiServer *scmi;
   ScmiMailbox *scmi_mailbox;
@@ -129,7 +130,7 @@ class Board {
   UsbTransceiver usb_transceiver1{UsbTransceiver::kHost, rcc, syscfg};
   UsbTransceiver usb_transceiver2{UsbTransceiver::kDualRole, rcc, syscfg};
   UsbHost usb_host{0x482e0000, usb, usb_transceiver1};
-  Dwc3 usb_port{0x48300000, clock, bus, usb_transceiver2, syscfg, usb};  // for a computer
+  Dwc3 usb_port{0x48300000, clock, bus, usb_transceiver2, syscfg, usb};  // the dual-role port: host or device
   EthernetMac ethernet{"eth1", 0x482c0000, clock, bus, rcc, syscfg};
 
   Usart &console() { return usart(0x400e0000); }
@@ -138,28 +139,30 @@ class Board {
   I2c &i2c(unsigned number) { return *i2c_buses_.at(number - 1); }
   Sdmmc &sd_slot() { return *card_slots_.at(0); }
   Sdmmc &emmc_slot() { return *card_slots_.at(1); }
-  // In place of the blank chips that the options fit.
+  // Replace the blank chip that was fitted because of BoardOptions.
   void connect(std::shared_ptr<HyperFlash> flash);
   void connect(std::shared_ptr<SpiNand> nand);
   void connect(std::shared_ptr<RawNand> nand);
   Peripheral &add(std::unique_ptr<Peripheral> peripheral);
-  // Writes a register as the earlier stage would have left it; false where there is none.
+  // Sets a register or a word of RAM as the earlier boot stage would have left it. Returns false if there is neither at
+  // this address.
   bool preset(uint64_t address, uint32_t value);
 
-  // By whom memory goes on being used, and which.
+  // The memory that peripherals, the secure OS and the coprocessor are still using, by the name of the user.
   std::multimap<std::string, MemoryRange> memory_in_use() const;
 
-  // Memory was filled behind the processor's back, and not by a peripheral.
+  // To be called after memory was changed by anything but the processor or a peripheral.
   void memory_changed(uint64_t address, uint64_t length);
 
-  // (Re)starts the loader. A power-on also forgets the backup registers.
+  // (Re)starts the loader. A power-on also clears the RAM and the backup registers.
   void start(Reset kind);
   Cpu::Stop run() { return cpu.run(); }
 
-  // The address in the program file of code that runs from the loader's relocated copy; others stay as they are.
+  // Converts an address in the loader's relocated copy to the address in the program file. Other addresses are returned
+  // unchanged.
   uint64_t link_address(uint64_t address);
 
-  void milestone(const std::string &name);  // only the first time counts
+  void milestone(const std::string &name);  // only the first call with each name counts
   const std::vector<Milestone> &milestones() const { return milestones_; }
 
   struct Snapshot;

@@ -7,7 +7,7 @@ namespace tarn::simboard {
 
 namespace {
 
-// Whether memory is cached is decided page by page.
+// Splits a transfer at page boundaries, because each page may be cached or not.
 template <typename Byte>
 void for_each_page(uint64_t address, std::span<Byte> bytes, auto transfer) {
   while (!bytes.empty()) {

@@ -1,5 +1,5 @@
-// The door through which peripherals that transfer memory themselves reach the board's RAM. They see what the processor
-// has cleaned out of its caches, and the processor sees their data after it invalidated them; see caches.h.
+// Access to the board's RAM for peripherals with DMA. They see only what the processor has cleaned from its caches, and
+// the processor sees their data only after it has invalidated its caches; see caches.h.
 #pragma once
 
 #include <cstddef>
@@ -15,11 +15,11 @@ class Bus {
  public:
   Bus(Memory &memory, Caches &caches) : memory_(memory), caches_(caches) {}
 
-  // False where there is no RAM; then nothing is transferred.
+  // Return false, without transferring anything, if the range isn't all in RAM.
   bool read(uint64_t address, std::span<std::byte> bytes);
   bool write(uint64_t address, std::span<const std::byte> bytes);
-  // For a device that reads the same memory all the time: what the processor has not cleaned yet, it sees a little
-  // later.
+  // Like read(), but doesn't report stale data: for a device that reads the same memory all the time, such as a display
+  // controller, and so sees the new data a little later.
   bool scan(uint64_t address, std::span<std::byte> bytes) const;
 
  private:

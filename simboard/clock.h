@@ -1,5 +1,5 @@
-// The board's virtual time: one nanosecond for each instruction executed, plus what the firmware was spared of waiting.
-// It depends on nothing outside, so a run repeats exactly, and a countdown of five seconds takes no real time.
+// The board's virtual time: one nanosecond for each instruction executed, plus the time skipped while the firmware was
+// waiting. It doesn't depend on the host, so every run is the same, and a countdown of five seconds takes no real time.
 #pragma once
 
 #include <algorithm>
@@ -20,11 +20,11 @@ class Clock {
   struct State {
     uint64_t instructions = 0;
     Nanoseconds skipped = 0;
-    // The firmware is taken to wait when it looks at the time or at an empty receiver again and again with nothing
-    // else between; these describe the current series of such looks.
+    // The firmware is assumed to be waiting when it reads the time or polls an empty receiver again and again, and does
+    // little else. These variables describe the current series of polls.
     uint64_t last_look = 0;
     Nanoseconds series_skipped = 0;
-    Nanoseconds last_look_for_input = 0;  // in skipped time
+    Nanoseconds last_look_for_input = 0;  // `skipped` at the last poll for input
   };
 
   State state;
@@ -40,11 +40,12 @@ class Clock {
 
   void follow_wall_clock() { real_time_ = true; }
 
-  // Called when the firmware looks at the time or for input that is not there. In a waiting loop the steps grow with
-  // the time already waited, so that a wait is overshot by a few percent at most and still ends after some hundred
-  // looks. They must not grow faster: firmware that works through 256 buffered characters looks for more at each one.
-  // Between two looks for input the steps are small against the time since the first, so that one can tell what the
-  // firmware does there.
+  // Called when the firmware reads the time, or polls for input that isn't there. Skips some time: little at first, but
+  // the steps grow with the time already waited, so that a wait ends after some hundred polls and only a few percent
+  // late. They must not grow faster: firmware that processes 256 buffered characters polls for more input after each
+  // one, but isn't waiting. When the firmware reads the time after a poll for input, the steps start small again,
+  // because Usart::note_look() assumes that the firmware does other work if much time passes between two polls for
+  // input.
   enum class LookFor { kTime, kInput };
   void firmware_waits(LookFor what = LookFor::kTime) {
     constexpr uint64_t kLoopLength = 3000;
@@ -62,29 +63,32 @@ class Clock {
     look_at_alarm();
   }
 
-  // Something happened that the firmware may have waited for: the next wait is a new one.
+  // Called when something has happened that the firmware may have been waiting for: the next wait starts with small
+  // steps.
   void end_of_wait() { state.series_skipped = 0; }
 
-  // Called at every step of a wait, to look whether it should go on.
+  // Sets a function that is called at every step of a wait, for example to check time limits.
   void set_waiting(std::function<void()> waiting) { waiting_ = std::move(waiting); }
 
-  // For what happens by itself at some time, such as a watchdog's bite. `ring` does what is due and returns when the
-  // next is; who changes that time says so. It is looked at once in a millisecond, or after each step of a wait.
+  // For events that are due at some time, such as a watchdog reset. `ring` handles the events that are due, and returns
+  // when to call it again. Code that changes this time calls alarm_changed(). The time is checked once per millisecond,
+  // and after each step of a wait.
   void set_alarm(std::function<Nanoseconds()> ring) { ring_ = std::move(ring); }
   void alarm_changed() { alarm_ = 0; }
   void look_at_alarm() {
     if (ring_ && now() >= alarm_) alarm_ = ring_();
   }
 
-  // Lets a live partner (a person at the terminal, a program on a pipe) keep up. It is given the time by which the
-  // board would run ahead of the wall clock, may return early when there is input, and tells whether it is still there.
+  // Makes waiting take real time while a live partner (a person at the terminal, a program at a pipe) may send input.
+  // `partner` is given the time by which the board is ahead of the wall clock, and sleeps that long or until there is
+  // input. It returns false if the partner is gone.
   void set_partner(std::function<bool(Nanoseconds ahead)> partner) {
     partner_ = std::move(partner);
     wall_start_ = std::chrono::steady_clock::now() - std::chrono::nanoseconds(state.instructions + state.skipped);
   }
 
  private:
-  static constexpr Nanoseconds kLongestStep = 10 * kMillisecond;  // periodic work of the firmware is not jumped over
+  static constexpr Nanoseconds kLongestStep = 10 * kMillisecond;  // so that the firmware's periodic work isn't skipped
 
   void skip(Nanoseconds step) {
     if (real_time_) {
@@ -101,7 +105,7 @@ class Clock {
   }
 
   bool real_time_ = false;
-  Nanoseconds last_skip_ = 0;  // of the wall clock
+  Nanoseconds last_skip_ = 0;  // wall clock time of the last step
   std::chrono::steady_clock::time_point wall_start_ = std::chrono::steady_clock::now();
   std::function<bool(Nanoseconds)> partner_;
   std::function<void()> waiting_;

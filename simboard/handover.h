@@ -1,4 +1,4 @@
-// Writes what another emulator needs to go on where the loader has entered an operating system.
+// Writes the files that another emulator needs to continue after the loader has entered an operating system.
 #pragma once
 
 #include <filesystem>
@@ -7,8 +7,8 @@
 
 namespace tarn::simboard {
 
-// DIR/ram.bin (all RAM from 0x80000000, with holes where nothing was written) and DIR/regs.json, which
-// also names the memory that others than the processor go on using.
+// Writes `folder`/ram.bin (all RAM from 0x80000000, as a sparse file) and `folder`/regs.json (the registers, and the
+// memory that peripherals, the secure OS and the coprocessor are still using).
 void write_handover(Board &board, const std::filesystem::path &folder);
 
 }  // namespace tarn::simboard

@@ -25,7 +25,7 @@ enum ExitCode { kDone = 0, kFailed = 1, kWasReset = 2, kLimitReached = 3, kBroke
 
 constexpr std::string_view kPrompt = "VEXOR> ";
 
-// Passes the console on, and notes when it first speaks and when it first shows the prompt.
+// Connects the console to the terminal, and records when the console prints its first character and its first prompt.
 class WatchedConsole : public SerialPeer {
  public:
   WatchedConsole(Terminal &terminal, Board &board) : terminal_(terminal), board_(board) {}
@@ -49,8 +49,8 @@ class WatchedConsole : public SerialPeer {
   static constexpr uint8_t kInterrupt = 3;  // Ctrl-C
   static constexpr Nanoseconds kSilentQuestion = 10 * kSecond;
 
-  // A running command looks for Ctrl-C and throws other keys away. So the next line of a script waits until it is its
-  // turn, as a person would.
+  // A running command polls for Ctrl-C and discards other keys. So the next line of a script is held back until the
+  // firmware waits for it, as a person would do.
   bool held_back() {
     if (terminal_.interactive() || terminal_.next_byte() == kInterrupt ||
         (last_ == ' ' && board_.console().offers_choice()) ||
@@ -59,15 +59,15 @@ class WatchedConsole : public SerialPeer {
     return ends_line_;
   }
 
-  // Whether the last thing on the screen is a prompt or a question. Otherwise the firmware rather waits for something
-  // else, such as an answer from the network, and only looks for Ctrl-C meanwhile.
+  // Whether the console's last output is a prompt or a question. Otherwise the firmware is probably waiting for
+  // something else, such as a reply from the network, and only polls for Ctrl-C.
   bool asks() const { return last_ == ' ' && std::string_view(">?:").contains(previous_); }
 
   Terminal &terminal_;
   Board &board_;
   size_t matched_ = 0;
   bool ends_line_ = false;
-  char previous_ = 0, last_ = 0;  // of what was printed
+  char previous_ = 0, last_ = 0;  // the last two characters printed
 };
 
 void insert_media(Board &board, const Options &options) {
@@ -129,8 +129,8 @@ ExitCode run(Board &board, Terminal &terminal, const Options &options) {
         terminal.flush();
         if (options.handover) write_handover(board, *options.handover);
         else
-          std::cerr << "\r\nsimboard: the loader has handed over. The simulated board runs only the loader; "
-                       "scripts/boot-kernel shows a Linux.\r\n";
+          std::cerr << "\r\nsimboard: the loader has handed over to an operating system. The simulated board runs only "
+                       "the loader; scripts/boot-kernel also runs Linux.\r\n";
         return kDone;
       case Cpu::Stop::kReset:
         if (!options.reboot) return kWasReset;
@@ -138,7 +138,7 @@ ExitCode run(Board &board, Terminal &terminal, const Options &options) {
         break;
       case Cpu::Stop::kViolation:
         terminal.flush();
-        std::cerr << "\r\nsimboard: the hardware would not forgive this: " << *board.rules.report() << "\r\n";
+        std::cerr << "\r\nsimboard: the firmware broke a rule of the hardware: " << *board.rules.report() << "\r\n";
         return kBrokeRule;
       case Cpu::Stop::kRequested:
         if (terminal.output_failed()) throw std::runtime_error("cannot write the console to standard output");

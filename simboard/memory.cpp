@@ -1,5 +1,5 @@
-// See memory.h. The RAM is an anonymous file: mapped shared while it is being filled, mapped privately over the
-// saved file afterwards.
+// See memory.h. The RAM is an anonymous file, which is mapped shared from power-on until the first save or restore.
+// Then the file last saved or restored is mapped privately, so that writes don't change it.
 #include "simboard/memory.h"
 
 #include <fcntl.h>
@@ -126,7 +126,7 @@ void Memory::for_each_used(const std::function<void(uint64_t, std::span<const st
   }
 }
 
-// Pages copied for this board since the last save or restore: present, and no longer pages of the file.
+// Visits the pages written since the last save or restore: those in memory that are no longer pages of the file.
 void Memory::for_each_own_page_run(const std::function<void(uint64_t, uint64_t)> &visit) {
   constexpr uint64_t kPresent = uint64_t(1) << 63, kSwapped = uint64_t(1) << 62, kOfFile = uint64_t(1) << 61;
   int pagemap = open("/proc/self/pagemap", O_RDONLY | O_CLOEXEC);

@@ -1,5 +1,5 @@
-// The board's DRAM. Saving it costs nothing but a change of mapping: from then on the saved pages are shared and only
-// pages written later are copied by the operating system.
+// The board's DRAM. The first save after a power-on only changes the mapping: from then on the saved pages are shared,
+// and the operating system copies only pages written later. Further saves copy all pages in use.
 #pragma once
 
 #include <cstddef>
@@ -46,7 +46,7 @@ class Memory {
 
   uint64_t size_;
   std::byte *data_ = nullptr;
-  int live_ = -1;  // file behind the RAM until the first save; afterwards `origin_` is
+  int live_ = -1;  // the file mapped as RAM, or -1 if `origin_` is mapped instead
   std::shared_ptr<Saved> origin_;
 };
 

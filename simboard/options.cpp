@@ -12,8 +12,9 @@ namespace tarn::simboard {
 const char kUsage[] =
     R"(simboard [options]     the board's console is standard input and output; Ctrl-] quits
   --image FILE         loader image (default: the one just built)
-  --dtb FILE           device tree passed in x0; "appended" puts it at the end of the image instead and passes 0
-  --ram SIZE           512M to 4G (default 1G)
+  --dtb FILE           device tree whose address is passed in x0; with "appended" instead of a file name, the default
+                       tree is put right after the loader image, and x0 is 0
+  --ram SIZE           size of the RAM: 512M to 4G, in steps of 2M (default 1G)
   --el N               exception level at entry: 1, 2 (default) or 3
   --reg ADDR=VALUE     preset a 32-bit register or backup register (repeatable)
   --load FILE@ADDR     put a file into memory before the start (repeatable)
@@ -27,24 +28,27 @@ const char kUsage[] =
                        all but the first are behind a hub)
   --usb3-stick FILE    the same at the other port, which is then a SuperSpeed host
   --usb-host SOCKET[,MONITOR]
-                       plug the USB device port into a virtual machine: qemu listens at SOCKET for its "usb-redir"
-                       device; with its QMP socket as MONITOR, its clock stops while the board works on a request
+                       connect the board's USB device port to a qemu virtual machine. SOCKET is the Unix socket at
+                       which qemu's "usb-redir" device listens. If MONITOR is qemu's QMP socket, the virtual machine is
+                       paused while the board processes a control transfer, so that this doesn't time out
   --panel NAME         the display's panel: lvds (800x480, default), otm8009a (480x800), rm68200 or hx8394 (720x1280),
                        or none
   --screenshot FILE    write what the display shows at the end, as PNG or (FILE.ppm) PPM
-  --boot-from MEDIUM   where the earlier boot stage says it came from: sd, emmc, nor, hyperflash, spi-nand, nand, usb or
-                       none (default: the first of these that is present)
-  --power-cut N        cut the power after the N-th block written to a card, and exit with 5
+  --boot-from MEDIUM   the medium that the board was started from, as the earlier boot stage tells the loader: sd, emmc,
+                       nor, hyperflash, spi-nand, nand, usb or none (default: the first of these cards and flash chips
+                       that is present)
+  --power-cut N        cut the power after the N-th block, page or word written to any medium, and exit with 5
   --tftp DIR           serve the files in a folder from the network's TFTP server, 10.0.2.2
   --boot-file NAME     the file that the network's DHCP server offers
-  --tap NAME           plug the Ethernet port into this TAP device instead; the wall clock then drives the board
+  --tap NAME           plug the Ethernet port into this TAP device instead; the board then follows the wall clock
   --pcap FILE          record the frames on the Ethernet cable
   --dump ADDR,LEN,FILE write memory to a file at the end (repeatable)
   --handover DIR       on entry into an operating system, write DIR/ram.bin and DIR/regs.json
   --real-time          follow the wall clock instead of the virtual one
   --limit SECONDS      give up after this much virtual time, and exit with 3
   --no-reboot          exit with 2 at a reset instead of starting again
-  --stats FILE         write the instructions executed and the virtual time at named points
+  --stats FILE         at the end, write a table with the number of instructions executed and the virtual time at
+                       certain points of the run, such as the first prompt
   --trace FILE         at the end, write the addresses of the last basic blocks executed
   --profile FILE       write how many instructions each basic block executed (see scripts/profile)
 
@@ -52,7 +56,7 @@ Exits with 3 when the firmware has given up in an endless loop and no watchdog r
 Exits with 4 and a report when the firmware breaks a rule of the hardware.
 Exits with 0 after a power-off by the firmware, on entry into an operating system, when Ctrl-] is pressed, or when
 standard input has ended and the firmware has waited for input for 5 virtual seconds. Waiting takes no real time, unless
-somebody may still type.
+more input may still arrive.
 Numbers are decimal, or hexadecimal with 0x. Commands can be piped in, after a key that stops the countdown:
   printf '\nversion\npoweroff\n' | simboard
 )";
@@ -72,7 +76,7 @@ constexpr struct {
 uint32_t boot_context(std::string_view name) {
   for (auto &[medium, context] : kBootMedia)
     if (medium == name) return context;
-  refuse("there is no booting from \"" + std::string(name) + "\"");
+  refuse("the board cannot boot from \"" + std::string(name) + "\"");
 }
 
 std::string_view first_medium(const Options &options) {
@@ -93,7 +97,7 @@ uint64_t parse_number(std::string_view text, const char *what) {
   uint64_t value = 0;
   auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), value, base);
   if (digits.empty() || error != std::errc() || end != digits.data() + digits.size())
-    refuse("\"" + std::string(text) + "\" is no " + what);
+    refuse("\"" + std::string(text) + "\" is not a valid " + what);
   return value;
 }
 
@@ -105,7 +109,7 @@ uint64_t parse_size(std::string_view text) {
   uint64_t count = parse_number(number, "size");
   constexpr uint64_t kSmallest = 512ull << 20, kLargest = 4ull << 30, kStep = 2 << 20;
   if (count > kLargest / unit || count * unit < kSmallest || count * unit % kStep)
-    refuse("the board has 512M to 4G of RAM, not \"" + std::string(text) + "\"");
+    refuse("the size of the RAM must be 512M to 4G, in steps of 2M, not \"" + std::string(text) + "\"");
   return count * unit;
 }
 
@@ -113,7 +117,7 @@ double parse_limit(std::string_view text) {
   double seconds = 0;
   auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), seconds);
   if (error != std::errc() || end != text.data() + text.size() || !(seconds > 0) || seconds > 1e9)
-    refuse("\"" + std::string(text) + "\" is no time in seconds");
+    refuse("\"" + std::string(text) + "\" is not a valid time in seconds");
   return seconds;
 }
 
@@ -138,7 +142,8 @@ void add_load(BoardOptions &board, std::string_view text) {
   board.loads.emplace_back(parse_number(text.substr(at + 1), "address"), read_file(text.substr(0, at)));
 }
 
-// Options that just name a file, and the chip that is fitted with it.
+// The options whose value is just a file name. If the file is the contents of a flash chip, `chip` adds it to the
+// board.
 constexpr struct FileOption {
   std::string_view name;
   std::optional<std::filesystem::path> Options::*file;
@@ -219,7 +224,7 @@ Options parse_options(int argc, char **argv, const std::filesystem::path &progra
       options.power_cut = parse_number(value(), "number of blocks");
     } else if (is("--tftp")) {
       options.tftp = value();
-      if (!std::filesystem::is_directory(*options.tftp)) refuse(options.tftp->string() + " is no folder");
+      if (!std::filesystem::is_directory(*options.tftp)) refuse(options.tftp->string() + " is not a folder");
     } else if (is("--boot-file")) {
       options.boot_file = value();
     } else if (is("--tap")) {
@@ -238,12 +243,12 @@ Options parse_options(int argc, char **argv, const std::filesystem::path &progra
     }
   }
   if (boot_medium.empty()) boot_medium = first_medium(options);
-  // First, so that a register that the user presets wins.
+  // Inserted first, so that --reg can override it.
   options.board.presets.emplace(options.board.presets.begin(), kBootContext, boot_context(boot_medium));
   if (!options.usb_host.empty() && !options.usb3_sticks.empty())
-    refuse("with --usb3-stick the port of --usb-host is a host itself");
+    refuse("--usb3-stick and --usb-host cannot be used together: they are the same port");
   if (!options.tap.empty() && (options.tftp || !options.boot_file.empty()))
-    refuse("with --tap the servers are whatever is on that network");
+    refuse("--tftp and --boot-file cannot be used with --tap: that network has its own servers");
   for (auto &dump : options.dumps)
     if (dump.address < kRamBase || dump.address - kRamBase > options.board.ram ||
         dump.length > options.board.ram - (dump.address - kRamBase))
@@ -251,7 +256,7 @@ Options parse_options(int argc, char **argv, const std::filesystem::path &progra
   options.board.image = read_file(image);
   options.board.tree = read_file(tree);
   if (!is_device_tree(options.board.tree))
-    refuse(tree.string() + " is no translated device tree; this makes one: dtc -q -O dtb -o board.dtb board.dts");
+    refuse(tree.string() + " is not a compiled device tree; compile one with: dtc -q -O dtb -o board.dtb board.dts");
   return options;
 }
 

@@ -32,7 +32,8 @@ struct Options {
 
 extern const char kUsage[];
 
-// Throws std::runtime_error with a message for the user. Files that are not named are looked for beside the program.
+// Throws std::runtime_error with a message for the user. If the options don't name a loader image or a device tree,
+// those in the program's folder are used.
 Options parse_options(int argc, char **argv, const std::filesystem::path &program_folder);
 
 }  // namespace tarn::simboard

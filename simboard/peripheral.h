@@ -1,4 +1,4 @@
-// What every memory-mapped peripheral of the simulated board is to the rest of it.
+// The base class of all memory-mapped peripherals of the simulated board.
 #pragma once
 
 #include <any>
@@ -34,47 +34,50 @@ class Peripheral {
   virtual uint32_t read(uint32_t offset, unsigned width) = 0;
   virtual void write(uint32_t offset, unsigned width, uint32_t value) = 0;
 
-  // Sets a register as the earlier boot stage or the hardware itself would, past the rules for the processor.
+  // Sets a register as the earlier boot stage or the hardware itself would, without the checks for the processor's
+  // accesses.
   virtual void preset(uint32_t offset, uint32_t value) { write(offset, 4, value); }
 
   virtual void reset(Reset kind) = 0;
-  // The firmware pulled its own reset line in the clock controller.
+  // Called when the firmware resets the peripheral, by its reset line in the clock controller.
   virtual void reset_line() {}
 
-  // What must not be so any more when an operating system is entered: "its DMA still writes into memory".
+  // Called when an operating system is entered. Returns what the firmware should have stopped before, such as "its DMA
+  // still writes into memory", or null.
   virtual const char *left_undone() const { return nullptr; }
-  // Memory that it goes on reading or writing by itself, also when an operating system is entered.
+  // Memory that the peripheral reads or writes by itself, even after an operating system was entered.
   virtual std::vector<MemoryRange> memory_in_use() const { return {}; }
-  // What it does that needs its clock at this moment; somebody switches that off.
+  // Called when the peripheral's clock is switched off. Returns what it is doing that needs the clock, or null.
   virtual const char *at_work() const { return nullptr; }
 
   // The complete state, for snapshots of the board.
   virtual std::any save() const = 0;
   virtual void restore(const std::any &saved) = 0;
 
-  // Set when it joins the board.
+  // Set when the peripheral is attached to the board.
   const Wiring *wiring = nullptr;
   Rules *rules = nullptr;
-  const class Supply *supply = nullptr;  // null when it is always on, and free
+  const class Supply *supply = nullptr;  // null if the clock is always on and there is no firewall
   std::function<void(uint64_t address, bool write)> abort_access;
 
  protected:
-  // The firmware did what the hardware's rules forbid. The run ends here with a report; the access has no effect.
+  // Reports that the firmware broke a rule of the hardware. This ends the run; the caller ignores the access.
   void violation(const std::string &what, std::optional<uint32_t> offset = {}) {
     if (rules) rules->violation(name, what, offset ? std::optional(base + *offset) : std::nullopt);
   }
-  // Whether an access can be served; reports what `fault` tells otherwise.
+  // Whether the peripheral can be accessed. `fault` is the reason if it can't, else empty; such an access is reported
+  // as a violation.
   bool reachable(const std::string &fault, uint32_t offset) {
     if (!fault.empty()) violation("used although " + fault, offset);
     return fault.empty();
   }
-  // There is no answer to the access: the processor takes an exception.
+  // Called for an access that gets no answer: the processor takes an exception.
   void bus_error(uint32_t offset, bool write) {
     if (abort_access) abort_access(base + offset, write);
   }
 };
 
-// A peripheral that keeps everything that changes in one copyable `State`, which makes snapshots free.
+// A peripheral that keeps everything that changes in one copyable `State`, so that snapshots need no further code.
 template <typename State>
 class StatefulPeripheral : public Peripheral {
  public:

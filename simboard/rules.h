@@ -1,5 +1,5 @@
-// What the hardware doesn't forgive. Who sees the firmware break a rule says so here; the run then ends at that very
-// access with one report: who, what, at which address, and the instruction that did it.
+// The rules of the hardware. Code that sees the firmware break one calls violation(). This ends the run at that access,
+// with a report that names the peripheral, the mistake, the address and the instruction.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +11,8 @@ namespace tarn::simboard {
 
 class Rules {
  public:
-  // `where` is the address touched, if there is one. Only the first breach counts: what follows is its consequence.
+  // `where` is the address that was accessed, if any. Only the first violation is reported, because others may be its
+  // consequences.
   void violation(const std::string &who, const std::string &what, std::optional<uint64_t> where = {}) {
     if (report_) return;
     if (!where) where = access_;
@@ -26,7 +27,7 @@ class Rules {
   void set_access(std::optional<uint64_t> address) { access_ = address; }
   const std::optional<uint64_t> &access() const { return access_; }
 
-  // The board completes the report and stops.
+  // Sets a function that completes the report and stops the board.
   void set_found(std::function<void(std::string &report, std::optional<uint64_t> where)> found) {
     found_ = std::move(found);
   }

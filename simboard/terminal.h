@@ -13,7 +13,7 @@ class Terminal : public SerialPeer {
  public:
   static constexpr char kLeaveKey = 0x1d;  // Ctrl-]
 
-  // Puts a terminal into raw mode. It is given back at every way out of the program, signals included.
+  // Puts the terminal into raw mode. Its original mode is restored whenever the program ends, even by a signal.
   Terminal();
   ~Terminal() override;
 
@@ -25,7 +25,7 @@ class Terminal : public SerialPeer {
   uint8_t next_byte() const { return uint8_t(input_[next_]); }  // after has_byte()
 
   void flush();
-  // A firmware that is busy takes no input, but the leave key must work.
+  // Checks for the leave key even while the firmware is busy and reads no input.
   void look_for_leave_key() {
     if (interactive_) fill(0);
   }

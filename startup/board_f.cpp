@@ -1,5 +1,5 @@
-// The first initialisation list: it runs where the image was loaded, finds out what the board is and has, and decides
-// where everything lies after the program has moved to the top of memory.
+// The first initialisation list. It runs before relocation, detects the board and its devices, and plans the memory
+// layout after relocation to the top of memory.
 #include <bit>
 #include <cstring>
 
@@ -175,7 +175,7 @@ int reserve_stacks() {
   return arch_reserve_stacks();
 }
 
-// A size as it is shown: tenths of the largest fitting unit.
+// A size as print_size() shows it: in tenths of the largest unit that fits.
 struct ShownSize {
   int unit;
   u64 tenths;
@@ -199,7 +199,8 @@ int show_dram_config() {
   return 0;
 }
 
-// From here on the tree behind the loaded image is no longer needed: the copy's cleared data may take its place.
+// After this, the tree that follows the loaded image is no longer needed, and can be overwritten by zero-initialised
+// data.
 int reloc_fdt() {
   forget_flat_tree_map();
   if (!gd->new_fdt) return 0;
@@ -216,11 +217,12 @@ int reloc_bootstage() {
   return 0;
 }
 
-// The last writer of the early global data: nothing later reaches the copy.
+// Must be the last step that changes the early global data: later changes don't reach the copy.
 int setup_reloc() {
   if (!(gd->flags & GD_FLG_SKIP_RELOC)) gd->reloc_off = gd->relocaddr - kTextBase;
   memcpy(gd->new_gd, gd, sizeof(global_data));
-  // The periodic functions live in the early heap and are forgotten; the copy must not find them.
+  // The periodic functions are in the early heap, and are unregistered after this step. The copy must not refer to
+  // them.
   gd->new_gd->cyclic_list = {};
   return 0;
 }
@@ -281,7 +283,7 @@ extern "C" void board_init_f(ulong boot_flags) {
   run_steps(init_sequence_f);
 }
 
-// What the entry code needs for the move.
+// What the entry code needs for relocation.
 struct relocation {
   ulong address, offset, stack;
   global_data *new_gd;

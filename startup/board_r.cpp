@@ -1,5 +1,5 @@
-// The second initialisation list: it runs in the relocated program with the full heap, brings up the devices and their
-// classes and ends in the main loop.
+// The second initialisation list: it runs in the relocated program with the full heap, starts the devices and
+// subsystems, and ends in the main loop.
 #include "api/application_interface.h"
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "arch/global_data.h"
@@ -67,7 +67,7 @@ int initr_of_live() {
   return ret;
 }
 
-// The devices bound before relocation are abandoned; the tree is built from scratch.
+// The devices bound before relocation are dropped, and all devices are bound again.
 int initr_dm() {
   oftree_reset();
   gd->dm_root_f = gd->dm_root;
@@ -125,7 +125,7 @@ int initr_net() {
 }
 
 [[noreturn]] int run_main_loop() {
-  (void)event_notify_null(EVT_MAIN_LOOP);  // nobody can object
+  (void)event_notify_null(EVT_MAIN_LOOP);  // listeners can't prevent it
   for (;;) main_loop();
 }
 

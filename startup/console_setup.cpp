@@ -1,4 +1,4 @@
-// Which devices the console uses: the variables "stdin", "stdout", "stderr" and "silent" say it, at start-up and
+// Selects the console's devices. The variables "stdin", "stdout", "stderr" and "silent" determine them, at start-up and
 // whenever they change.
 #include <cstdarg>
 #include <cstring>
@@ -30,7 +30,7 @@ int serial_printf(const char *fmt, ...) {
   return length;
 }
 
-// Standalone programs use the serial port until a file has devices.
+// Once `file` has devices, standalone programs use the console for it instead of the serial port.
 void offer_to_programs(int file) {
   if (console_file_devices(file).empty()) return;
   if (file == stdin_file) {

@@ -1,4 +1,4 @@
-// Which device tree describes the hardware to the loader.
+// Finds the device tree that describes the hardware to the loader.
 #include "arch/global_data.h"
 #include "arch/image_layout.h"
 #include "devicetree/fdtdec.h"

@@ -1,4 +1,4 @@
-// How much memory there is: its controller knows, or else the device tree.
+// Determines the size of the RAM, from its controller or else from the device tree.
 #include "arch/global_data.h"
 #include "arch/image_layout.h"
 #include "common/console/log.h"

@@ -28,7 +28,7 @@ void set_version_variable() {
   env_set("ver", banner);
 }
 
-// The control device tree may tell where in the loaded image other parts lie.
+// Sets a variable to the address of another part of the loaded image, if the control device tree has its offset.
 void set_address_variable(const char *property, const char *variable) {
   int offset = ofnode_conf_read_int(property, 0);
   if (offset) env_set_hex(variable, kTextBase + offset);
@@ -73,7 +73,8 @@ bool cli_process_fdt(const char **cmdp) {
   return ofnode_conf_read_int("bootsecure", 0) != 0;
 }
 
-// One command name and nothing else: no shell, no interruption, no way back to a prompt.
+// Runs a single command without arguments, not through the shell. Ctrl-C is disabled, and the board hangs if the
+// command returns.
 void cli_secure_boot_cmd(const char *cmd) {
   if (!cmd) {
     puts("## Error: Secure boot command not specified\n");
@@ -97,7 +98,7 @@ void autoboot_command(const char *cmd) {
     gd->flags &= ~GD_FLG_SILENT;
     return;
   }
-  (void)run_command_list(cmd, -1, 0);  // the prompt follows
+  (void)run_command_list(cmd, -1, 0);  // the prompt follows anyway
 }
 
 }  // namespace
@@ -106,8 +107,8 @@ void main_loop() {
   bootstage_mark_name(BOOTSTAGE_ID_MAIN_LOOP, "main_loop");
   set_version_variable();
   cli_init();
-  if (const char *preboot = env_get("preboot")) (void)run_command_list(preboot, -1, 0);  // the prompt follows
-  if (efi_init_obj_list() == EFI_SUCCESS) (void)efi_launch_capsules();  // each capsule has its own report
+  if (const char *preboot = env_get("preboot")) (void)run_command_list(preboot, -1, 0);  // the prompt follows anyway
+  if (efi_init_obj_list() == EFI_SUCCESS) (void)efi_launch_capsules();  // results are printed for each capsule
   const char *command = bootdelay_process();
   if (cli_process_fdt(&command)) cli_secure_boot_cmd(command);
   autoboot_command(command);

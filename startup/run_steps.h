@@ -1,4 +1,4 @@
-// Runs one list of start-up steps; a step that fails is named and stops the board.
+// Runs one list of start-up steps. If a step fails, prints its address and hangs.
 #pragma once
 
 #include <span>
@@ -9,7 +9,7 @@ using init_fnc_t = int (*)();
 
 void run_steps(std::span<const init_fnc_t> steps);
 
-// A step that only gives periodic work, such as servicing a watchdog, its chance.
+// A step that only calls schedule(), for periodic work such as servicing the watchdog.
 [[nodiscard]] int init_func_watchdog_reset();
 
 // Steps with a file of their own.
@@ -18,7 +18,7 @@ void run_steps(std::span<const init_fnc_t> steps);
 [[nodiscard]] int console_init_f();
 [[nodiscard]] int console_init_r();
 
-// What follows the last step: preboot script, countdown, boot command, then the interactive shell for good.
+// Runs after the last step: preboot script, countdown, boot command, then the interactive shell, which never ends.
 [[noreturn]] void main_loop();
 
 }  // namespace tarn

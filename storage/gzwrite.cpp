@@ -1,4 +1,4 @@
-// Unpacks a gzip file in memory straight onto a block device.
+// Decompresses a gzip file in memory directly to a block device.
 #include "storage/gzwrite.h"
 
 #include <algorithm>
@@ -22,7 +22,7 @@ struct GzipTrailer {
   le32 crc, size;
 };
 
-// One gzip file on its way to where it belongs.
+// Writes the contents of one gzip file to a storage::Place.
 class GzipWriter {
  public:
   GzipWriter(storage::Place &place, u64 expected) : place_{place}, expected_{expected} {}
@@ -41,7 +41,7 @@ class GzipWriter {
 };
 
 bool GzipWriter::write_buffer(const u8 *buffer, size_t length) {
-  // Whatever follows the expected end on the device is not ours.
+  // Don't write beyond the expected size: other data may follow on the device.
   if (total_ + length > expected_) return false;
   crc_ = crc32(crc_, buffer, uint(length));
   u64 offset = total_;

@@ -1,4 +1,4 @@
-// Unpacks a gzip file in memory straight onto a block device.
+// Decompresses a gzip file in memory directly to a block device.
 #pragma once
 
 #include "lib/types.h"
@@ -7,8 +7,8 @@ namespace tarn {
 
 struct blk_desc;
 
-// In pieces of `szwritebuf` bytes, from the byte `startoffs` on. A `szexpected` of 0 takes the size from the file.
-// Returns 0, or -1 after a message.
+// Writes pieces of `szwritebuf` bytes, starting at the byte offset `startoffs`. If `szexpected` is 0, the size is taken
+// from the file. Returns 0, or -1 after printing a message.
 [[nodiscard]] int gzwrite(const u8 *src, ulong len, blk_desc *dev, ulong szwritebuf, u64 startoffs, u64 szexpected);
 
 }  // namespace tarn

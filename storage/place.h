@@ -1,15 +1,15 @@
-// Places to put an image: whoever receives one, from a host tool, the network or memory, writes it without knowing the
-// medium.
+// Places that images are written to. Code that receives an image, from a host tool, the network or memory, doesn't need
+// to know the medium.
 //
 //   storage::DiskArea area{device, partition};
-//   int err = area.begin(size);                        // when the size is known: refused before anything has changed
-//   while (...) err = area.write(offset, piece);       // in order, from 0 on, without gaps
-//   err = area.finish(offset);                         // only now all of it is there
+//   int err = area.begin(size);                        // if the size is known: fails before anything is changed
+//   while (...) err = area.write(offset, piece);       // in order, starting at 0, without gaps
+//   err = area.finish(offset);                         // only now the image is complete
 //
-// No place remembers more of a transfer than saves it work, apart from files: the object may be made anew for each
-// piece. Results are 0 or a negative error number; -ENOSPC: the image passes the end of the place. Where an image can
-// be read back, read() returns the number of bytes, fewer at the end of the place; erase() leaves nothing that can be
-// read.
+// Except for a file, the object may be created anew for each piece: it remembers nothing that it can't find out again.
+// Results are 0 or a negative error number; -ENOSPC: the image is larger than the place. Where an image can be read
+// back, read() returns the number of bytes, which is smaller at the end of the place. After erase(), none of the old
+// data can be read.
 #pragma once
 
 #include "common/heap/owner.h"
@@ -24,7 +24,7 @@ namespace tarn::storage {
 class Place {
  public:
   virtual u64 size() const = 0;  // in bytes
-  // Each piece but the last one is a multiple of it.
+  // The size of each piece except the last one must be a multiple of this.
   virtual u32 unit() const { return 1; }
 
   [[nodiscard]] virtual int begin(u64 size) { return size > this->size() ? -ENOSPC : 0; }
@@ -40,20 +40,20 @@ class Place {
   ~Place() = default;
 };
 
-// Blocks of a card, in whichever hardware partition, or of another disk. What the last piece leaves of its last block
-// becomes zero.
+// A range of blocks on a disk, or in any hardware partition of a card. If the last piece ends within a block, the rest
+// of that block is filled with zeros.
 class DiskArea final : public Place {
  public:
   DiskArea(blk_desc *device, lbaint_t start, lbaint_t count) : device_{device}, start_{start}, count_{count} {}
   DiskArea(blk_desc *device, const disk_partition &partition) : DiskArea{device, partition.start, partition.size} {}
 
   blk_desc *device() const { return device_; }
-  lbaint_t start() const { return start_; }  // in blocks, like the next
+  lbaint_t start() const { return start_; }  // in blocks, like count()
   lbaint_t count() const { return count_; }
   u64 size() const override { return u64(count_) * device_->blksz; }
   u32 unit() const override { return u32(device_->blksz); }
   [[nodiscard]] int write(u64 offset, ByteView piece) override;
-  [[nodiscard]] int finish(u64 size) override;  // tells those who know what was there
+  [[nodiscard]] int finish(u64 size) override;  // updates the disk's partition devices
   [[nodiscard]] int erase();
   [[nodiscard]] s64 read(u64 offset, ByteSpan buffer);
 
@@ -65,35 +65,37 @@ class DiskArea final : public Place {
   lbaint_t start_, count_;
 };
 
-// A range of whole eraseblocks of a flash memory. Bad blocks are passed over, and those that turn out to be bad are
-// marked. Writing erases each block when it gets there, so that pieces may end within a block. Blocks that are
-// protected open for that and close again. Tells the user about the blocks that are skipped and where it failed.
+// A range of whole eraseblocks of a flash memory. Bad blocks are skipped, and those that turn out to be bad are marked.
+// Each block is erased when writing reaches its start, so pieces may end within a block. Write-protected blocks are
+// unlocked for writing and locked again afterwards. Skipped blocks and the offset of a failure are reported to the
+// user.
 class FlashArea final : public Place {
  public:
   enum Content {
     kPlain,
-    // Pages in the erased state are not written, and what lies behind the image is erased. Until then nobody can attach
-    // it: with the old blocks, or without the missing ones, half an image might pass for a whole one.
+    // A UBI image. Its erased pages are not written, and the area after it is erased at the end. Until then UBI can't
+    // attach the area: with old blocks in it, or with blocks missing, an incomplete image might be taken for a complete
+    // one.
     kUbi,
   };
   FlashArea(mtd_info *flash, u64 start, u64 size, Content content = kPlain)
       : flash_{flash}, start_{start}, size_{size}, content_{content} {}
   explicit FlashArea(mtd_info *flash) : FlashArea{flash, 0, flash->size} {}
 
-  u64 size() const override { return size_; }  // with the bad blocks
+  u64 size() const override { return size_; }  // including bad blocks
   u32 unit() const override { return flash_->writesize; }
-  [[nodiscard]] int begin(u64 size) override;  // knows the bad blocks
+  [[nodiscard]] int begin(u64 size) override;  // takes bad blocks into account
   [[nodiscard]] int write(u64 offset, ByteView piece) override;
   [[nodiscard]] int finish(u64 size) override;
-  // The same in steps, as it takes minutes on some memories. `done` is the image's size at first. 1: there is more to
-  // do.
+  // Does finish() in steps, because it takes minutes on some memories. `*done` is initially the size of the image.
+  // Returns 1 if there is more to do.
   [[nodiscard]] int finish_step(u64 *done);
   [[nodiscard]] int erase();
   [[nodiscard]] s64 read(u64 offset, ByteSpan buffer);
 
  private:
   u64 end() const { return start_ + size_; }
-  // Where the good block with this number is on the flash; end() when there is none.
+  // Sets `*place` to the offset of the good block with this number, or to end() if there is none.
   [[nodiscard]] int find_block(u64 number, u64 *place);
   [[nodiscard]] int erase_block(u64 place);
   [[nodiscard]] int erase_from(u64 place);
@@ -109,8 +111,8 @@ class FlashArea final : public Place {
   u64 known_number_ = 0, known_place_ = ~u64{0};  // the block found last
 };
 
-// Flash that the processor reads like memory, from the beginning of a sector to the end of its bank. Marks that protect
-// sectors are lifted meanwhile.
+// Memory-mapped flash, from the start of a sector to the end of its bank. The loader's protection of sectors is lifted
+// while they are written.
 class MappedFlash final : public Place {
  public:
   explicit MappedFlash(ulong address) : address_{address} {}
@@ -123,17 +125,17 @@ class MappedFlash final : public Place {
   ulong address_;
 };
 
-// A file, which replaces one of the same name. The texts must outlive the object.
+// A file, which replaces one of the same name. The strings must outlive the object.
 class File final : public Place {
  public:
-  // The file system is named as for fs::open().
+  // `interface` and `device` select the file system as for fs::open().
   File(const char *interface, const char *device, const char *path, int type = FS_TYPE_ANY)
       : interface_{interface}, device_{device}, path_{path}, type_{type} {}
 
   bool exists() const;
-  u64 size() const override;                           // of the present file
-  [[nodiscard]] int begin(u64) override { return 0; }  // the file system finds out
-  // Gathered: small pieces don't reach the medium one by one.
+  u64 size() const override;                           // of the existing file
+  [[nodiscard]] int begin(u64) override { return 0; }  // the file system checks the size
+  // Buffers data, so that the medium is written in large pieces.
   [[nodiscard]] int write(u64 offset, ByteView piece) override;
   [[nodiscard]] int finish(u64 size) override;
   [[nodiscard]] s64 read(u64 offset, ByteSpan buffer);

@@ -12,7 +12,7 @@ SOURCE, DESTINATION, TREE = 0x90000000, 0x98000000, 0x8A000000
 
 
 def kernel():
-    """An arm64 Image header in front of data that packs about as well as a kernel."""
+    """An arm64 Image header, and data that can be compressed about as well as a kernel."""
     header = struct.pack("<2I6Q2I", 0, 0, 0, SIZE, 8, 0, 0, 0, 0x644D5241, 0)
     chance = random.Random(1)
     words = [chance.randbytes(8) for _ in range(4096)]
@@ -21,7 +21,8 @@ def kernel():
 
 
 def instructions(build, folder, command, file=None, tree=None, card=None, stick=None):
-    """Instructions at each named point of a run that executes one command, or without one, of a start by itself."""
+    """Runs a command, or without one, lets the board start by itself. Returns the numbers of instructions up to
+    certain points of the run, such as "prompt" or "end"."""
     loads = [word for name, address in ((file, SOURCE), (tree, TREE)) if name
              for word in ("--load", f"{folder}/{name}@{address:#x}")]
     if card:
@@ -36,7 +37,7 @@ def instructions(build, folder, command, file=None, tree=None, card=None, stick=
 
 
 def make_ext4_card(folder, size, names):
-    """An SD card with an ext4 volume that holds a file and a directory of many names."""
+    """Makes an SD card with an ext4 volume that has a file and a directory with many names."""
     subprocess.run(["rm", "-rf", f"{folder}/card", f"{folder}/files"], check=True)
     os.makedirs(f"{folder}/files/names")
     with open(f"{folder}/files/contents", "wb") as file:
@@ -48,10 +49,11 @@ def make_ext4_card(folder, size, names):
 
 
 def make_fat_card(folder, clusters, size, names):
-    """The same with a FAT volume."""
+    """Makes the same kind of card as make_ext4_card(), but with a FAT volume."""
     with open(f"{folder}/contents", "wb") as file:
         file.write(bytes(size))
-    # Tools take minutes for such a directory, so it is written as a file whose entry is changed afterwards.
+    # Tools would take minutes to make so many files. Instead, the directory's contents are written as a file, whose
+    # entry is then changed to that of a directory.
     with open(f"{folder}/names", "wb") as file:
         file.write(b"".join(b"%08dTXT\x20" % number + bytes(20) for number in range(names)) + bytes(32))
     card = f"{folder}/card"
@@ -66,7 +68,8 @@ def make_fat_card(folder, clusters, size, names):
 
 
 def files_on_card(build, folder, system, kind, size, names):
-    """What finding, joining and allocating the blocks of a file costs on top of their transfer, and what names cost."""
+    """Prints what the file system costs: for a file, on top of the plain transfer of its blocks, and for each name in a
+    directory."""
     def count(command):
         return instructions(build, folder, f"mmc dev 0; {command}", card="card")["end"]
     blocks, volume = size // 512, f"{size >> 20} MiB{kind}"
@@ -80,7 +83,7 @@ def files_on_card(build, folder, system, kind, size, names):
 
 
 def storage(build, folder):
-    """Twice the size must not cost more than twice as much."""
+    """The costs per byte and per name should not depend on the size of a file or directory."""
     for size, names in ((32 << 20, 5000), (64 << 20, 10000)):
         make_ext4_card(folder, size, names)
         files_on_card(build, folder, "ext4", "", size, names)
@@ -90,7 +93,7 @@ def storage(build, folder):
 
 
 def start_from_card(build, folder):
-    """A card that a distribution could have made, and nobody at the console."""
+    """Starts a system from a card like a distribution's, without input at the console."""
     os.makedirs(f"{folder}/system/extlinux")
     os.link(f"{folder}/Image", f"{folder}/system/Image")
     os.link(f"{build}/vexor-board.dtb", f"{folder}/system/board.dtb")
@@ -105,7 +108,7 @@ def start_from_card(build, folder):
 
 
 def read_stick(build, folder):
-    """A stick of high speed, without finding it."""
+    """Measures reading from a high-speed USB stick, without the search for it."""
     subprocess.run(["truncate", "-s", str(SIZE), f"{folder}/stick"], check=True)
     def count(command):
         return instructions(build, folder, f"usb start{command}", stick="stick")["end"]

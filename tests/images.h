@@ -1,4 +1,4 @@
-// Makes boot images: the legacy format and Android's. Images and their parts are strings of bytes.
+// Makes boot images in the legacy format and in Android's. Images and their parts are strings of bytes.
 #pragma once
 
 #include <cstdint>
@@ -26,7 +26,7 @@ inline std::string padded(std::string bytes, size_t alignment) {
 
 constexpr size_t kLegacyHeader = 64;
 
-// To be called after every change of a legacy header.
+// Updates the header's checksum. To be called after every change of a legacy header.
 inline void seal_legacy_header(std::string &image) {
   put_big_endian(image, 4, 0);
   put_big_endian(image, 4, crc_of(image, 0, kLegacyHeader));
@@ -52,7 +52,7 @@ struct LegacyImage {
   }
 };
 
-// The payload of images that hold several files, and of scripts.
+// Returns the payload of an image with several files, or with a script.
 inline std::string several_files(const std::vector<std::string> &files) {
   std::string payload(4 * (files.size() + 1), '\0');
   for (size_t i = 0; i < files.size(); i++) put_big_endian(payload, 4 * i, uint32_t(files[i].size()));
@@ -60,12 +60,12 @@ inline std::string several_files(const std::vector<std::string> &files) {
   return payload;
 }
 
-// Versions 0 to 2.
+// An Android boot image with a header of version 0 to 2.
 struct AndroidImage {
   uint32_t version = 2, page = 2048;
   std::string kernel, ramdisk, second, recovery_trees, trees;
   std::string command_line, more_command_line, name;
-  uint32_t kernel_address = 0x10008000;  // anywhere
+  uint32_t kernel_address = 0x10008000;  // the default of packaging tools, which lets the loader choose
 
   std::string bytes() const {
     std::string image(1660, '\0');
@@ -94,7 +94,7 @@ struct AndroidImage {
   }
 };
 
-// A table of device trees.
+// Makes a table of device trees in Android's format.
 inline std::string tree_table(const std::vector<std::string> &trees) {
   constexpr uint32_t kSize = 32;
   std::string table(kSize * (trees.size() + 1), '\0');

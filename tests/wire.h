@@ -1,5 +1,5 @@
-// What a host on the board's network needs, written after the standards: frames, and a TFTP server. For the native
-// tests and for those on the simulated board.
+// A host on the board's network, for unit tests and board tests: makes and reads frames as the standards define them,
+// and has a TFTP server.
 #pragma once
 
 #include <algorithm>
@@ -67,7 +67,7 @@ struct Host {
   }
 };
 
-// Who asks for this address by ARP, if the frame does.
+// Returns the sender if the frame is an ARP request for this address.
 inline std::optional<Host> asks_for(const Octets &frame, uint32_t address) {
   if (big16_at(frame, 12) != 0x0806 || big16_at(frame, 20) != 1 || big32_at(frame, 38) != address) return std::nullopt;
   return Host{part(frame, 22, 6), big32_at(frame, 28)};
@@ -87,14 +87,14 @@ inline std::optional<Datagram> datagram_in(const Octets &frame) {
                   part(frame, 42, big16_at(frame, 38) - 8)};
 }
 
-// Answers each acknowledgement with the next window of blocks; it never repeats anything by itself.
+// Sends the next window of blocks after each acknowledgement, but never repeats blocks by itself.
 struct TftpServer {
   Octets file;
   size_t block_size = 512, window = 1;
   Octets option_reply;  // empty: options are ignored
   std::vector<unsigned> acknowledged;
   std::vector<std::string> request;
-  Octets error;  // what the client complained about
+  Octets error;  // the client's error message
   std::function<void(unsigned port, Octets message)> send;
   unsigned port = 3000;
 
@@ -113,7 +113,7 @@ struct TftpServer {
     }
   }
   void send_window(unsigned behind) {
-    last_ += size_t(int16_t(behind - last_));  // the acknowledgement has 16 bits
+    last_ += size_t(int16_t(behind - last_));  // acknowledgements have only 16 bits
     size_t first = last_;
     for (size_t i = 0; i < window; i++) {
       size_t start = (first + i) * block_size;

@@ -9,8 +9,8 @@ static constinit mm_region vexor2_mem_map[4 + kDramPieces + 1] = {
     {0x10000000, 0x10000000, 256 * MiB, kDeviceMemory},
     {0x40000000, 0x40000000, 256 * MiB, kDeviceMemory},
     {0x60000000, 0x60000000, 512 * MiB, kDeviceMemory},
-    // Up to the end of the largest memory, and nothing below, where others may have settled. The final tables have what
-    // there is (plan_dram_map).
+    // From the loader's image to the end of the largest possible DRAM. The memory below the image may already be in use
+    // by firmware or other processors, so it is left out. plan_dram_map() replaces this entry later.
     {kTextBase, kTextBase, 0xf6800000, kNormalMemory},
 };
 

@@ -34,7 +34,7 @@ struct dt_table_entry {
 
 const dt_table_header &header_at(ulong address) { return *reinterpret_cast<const dt_table_header *>(address); }
 
-// Null when the entry or its tree would lie outside the table's own size, or where no memory is.
+// Null if the entry or its tree extends beyond the table or beyond the end of memory.
 const dt_table_entry *entry_at(ulong address, u32 index) {
   const dt_table_header &header = header_at(address);
   const phys_size_t room = std::min<phys_size_t>(header.total_size, memory_at(address));
@@ -122,7 +122,7 @@ void android_dt_print_contents(ulong hdr_addr) {
     printf("                 rev = %08x\n", u32{entry.rev});
     for (int j = 0; j < 4; j++) printf("           custom[%d] = %08x\n", j, u32{entry.custom[j]});
     print_tree(hdr_addr + entry.dt_offset, entry.dt_size);
-    if (ctrlc()) return;  // the count comes from the image
+    if (ctrlc()) return;  // a damaged image may claim any count
   }
 }
 

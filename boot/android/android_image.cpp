@@ -1,5 +1,5 @@
-// Android boot images: kernel, ramdisk and device trees are found by page arithmetic behind the header. Images from
-// version 3 on are halves that need a vendor boot image beside them.
+// Android boot images: kernel, ramdisk and device trees follow the header, each starting on a page boundary. From
+// version 3 on, an image is only one half and needs a vendor boot image as well.
 #include "boot/android/android_image.h"
 
 #include <cstring>
@@ -23,7 +23,7 @@ namespace {
 
 constexpr char kBootMagic[] = "ANDROID!", kVendorMagic[] = "VNDRBOOT";
 constexpr size_t kMagicSize = 8;
-constexpr u32 kAnywhere = 0x10008000;  // what tools put in as the kernel's address when they are not told another
+constexpr u32 kAnywhere = 0x10008000;  // the default address of packaging tools, which means that none was chosen
 constexpr u32 kLz4FrameMagic = 0x184d2204;
 constexpr ulong kPageV3 = 4096;
 
@@ -54,10 +54,10 @@ struct andr_vnd_boot_img_hdr {
 };
 static_assert(offsetof(andr_vnd_boot_img_hdr, bootconfig_size) == 2124);
 
-// A text field that fills its room has no zero byte at its end.
+// A string that fills its field has no terminating zero.
 std::string_view text(const char *field, size_t room) { return {field, strnlen(field, room)}; }
 
-// What all versions have in common.
+// What the headers of all versions are converted to.
 struct andr_image_data {
   ulong kernel_ptr;
   u32 kernel_size;
@@ -78,7 +78,7 @@ struct andr_image_data {
   ulong boot_img_total_size, vendor_boot_img_total_size;
 };
 
-// The areas follow each other, each on a page of its own.
+// Finds the parts of an image, which follow the header one after another, each starting on a page boundary.
 class Areas {
  public:
   Areas(ulong image, ulong page) : page_{page}, next_{image + page} {}
@@ -138,7 +138,7 @@ struct BootconfigTrailer {
 };
 static_assert(sizeof(BootconfigTrailer) == 20);
 
-// The kernel looks for the block from its end. Returns the bytes added.
+// The kernel finds the boot configuration by the trailer at its end. Returns the number of bytes added.
 size_t add_bootconfig_trailer(ulong address, size_t size) {
   u8 *block = reinterpret_cast<u8 *>(address);
   if (!size || (size >= kBootconfigMagicSize &&
@@ -220,7 +220,7 @@ ulong kernel_compression(const andr_image_data &data) {
   return magic == kLz4FrameMagic ? IH_COMP_LZ4 : image_decomp_type(kernel, sizeof magic);
 }
 
-// Behind the image's first page neither a packed kernel nor one for arm64 can run.
+// Compressed kernels can't run inside the image, nor can arm64 ones, which need more than page alignment.
 bool runs_where_it_lies(const andr_image_data &data) {
   return kernel_compression(data) == IH_COMP_NONE &&
          (data.kernel_size < kArm64KernelHeader || !is_arm64_kernel(data.kernel_ptr));
@@ -305,7 +305,7 @@ int android_image_get_ramdisk(const void *hdr, const void *vendor_boot_img, ulon
     return -1;
   }
   if (data.header_version > 2) {
-    // The kernel takes the parts as one archive.
+    // The kernel expects the parts back to back.
     u8 *to = reinterpret_cast<u8 *>(data.ramdisk_ptr);
     ulong boot_ramdisk = ulong(hdr) + kPageV3 + align_up(ulong{data.kernel_size}, kPageV3);
     auto append = [&](ulong from, ulong size) {
@@ -364,7 +364,7 @@ bool android_image_get_dtb_by_index(ulong hdr_addr, ulong vendor_boot_img, u32 i
   if (!android_image_get_dtb_img_addr(hdr_addr, vendor_boot_img, &area)) return false;
   if (android_dt_check_header(area)) return android_dt_get_fdt_by_index(area, index, addr, size);
 
-  // Trees one behind the other.
+  // Without a table, the trees are stored back to back.
   ulong end = area + data.dtb_size, tree = area;
   for (u32 i = 0;; i++) {
     if (tree >= end) {

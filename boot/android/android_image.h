@@ -20,10 +20,10 @@ ulong android_image_get_kcomp(const void *hdr, const void *vendor_boot_img);
                                                   u32 *size);
 void android_print_contents(const void *hdr);
 
-// Device trees in images lie wherever the one before them ended; libfdt wants them aligned. The size of the tree at an
-// address, 0 when there is none that ends within `room`.
+// Device trees in images may be unaligned, which libfdt doesn't support. Returns the size of the tree at an address, 0
+// if there is none that ends within `room`.
 u32 android_tree_size(ulong address, ulong room);
-// An aligned copy with some room behind it. The caller frees it.
+// Returns an aligned copy followed by `extra_room` unused bytes. The caller frees it.
 std::byte *android_copy_tree(ulong address, u32 size, ulong extra_room);
 
 bool android_dt_check_header(ulong hdr_addr);

@@ -1,5 +1,5 @@
-// The header of Android boot images up to version 2. Behind it lie, each beginning on a page: kernel, ramdisk, second
-// stage, device trees for the recovery, device trees.
+// The header of Android boot images up to version 2. It is followed by these, each starting on a page boundary: kernel,
+// ramdisk, second stage, recovery device tree overlays, device trees.
 #pragma once
 
 #include "lib/bytes.h"

@@ -1,4 +1,5 @@
-// Finds the bytes of a flat tree that a list of nodes covers. Who signs a tree walks it in the same way.
+// Finds the bytes of a flat device tree that belong to a list of nodes, for checking their signature. Signing tools
+// must select exactly the same bytes.
 #include <algorithm>
 #include <cstring>
 #include <span>
@@ -12,10 +13,10 @@ namespace {
 
 constexpr int kDeepest = 32;
 
-// How much of a node counts.
+// How much of a node is included.
 enum class Cover { nothing, name, all };
 
-// Joins pieces that touch, and counts on when the list is full.
+// Merges adjacent pieces, and keeps counting when the list is full.
 class RegionList {
  public:
   RegionList(fdt_region *regions, int room) : regions_{regions}, room_{room} {}
@@ -38,7 +39,7 @@ class RegionList {
   u32 end_ = 0;
 };
 
-// The path of the node that the walk is in; the root's is "/".
+// The path of the current node; the root's is "/".
 class Path {
  public:
   Path(char *text, int room) : text_{text}, room_{size_t(room)} {}
@@ -78,7 +79,7 @@ int fdt_find_regions(const void *fdt, const char *const inc[], int inc_count, co
   const u32 base = fdt_off_dt_struct(fdt);
   RegionList regions{region, max_regions};
   Path path{path_buffer, path_len};
-  Cover covers[kDeepest + 1] = {Cover::nothing};  // by depth; the root's is the first behind this one
+  Cover covers[kDeepest + 1] = {Cover::nothing};  // by depth; the root node has depth 1
   int depth = 0;
   bool closed = false;
 
@@ -91,7 +92,7 @@ int fdt_find_regions(const void *fdt, const char *const inc[], int inc_count, co
         const char *name = fdt_get_name(fdt, offset, nullptr);
         if (!name) return -FDT_ERR_BADSTRUCTURE;
         if (!depth && (*name || closed)) return -FDT_ERR_BADLAYOUT;
-        // Such a name would pass a node off as one that stands elsewhere.
+        // Such a name could make a node appear to be elsewhere in the tree.
         if (depth && (!*name || strchr(name, '/'))) return -FDT_ERR_BADSTRUCTURE;
         if (depth == kDeepest) return -FDT_ERR_BADSTRUCTURE;
         if (!path.enter(name)) return -FDT_ERR_NOSPACE;

@@ -1,5 +1,5 @@
-// FIT images: the structural check, the way to the nodes of images and configurations, and their properties. Everything
-// here comes from a file, so texts are only used when they end within their property.
+// FIT images: checking the structure, finding the nodes of images and configurations, and reading their properties. All
+// of this comes from a file, so strings are only used if they are terminated within their property.
 #include "boot/fit/fit.h"
 
 #include <cstring>
@@ -46,8 +46,8 @@ int read_cell(const void *fit, int noffset, const char *property, int *value) {
   return 0;
 }
 
-// Places and sizes in a file are claims. What lies behind the end of memory must not be touched. The running loader's
-// own memory holds leftovers of whatever was read from a card, and changes between a check and the use.
+// Offsets and sizes in a file are untrusted. Data must not extend past the end of memory, nor into the running loader's
+// own memory: that holds leftovers of other files, and may change between check and use.
 bool leaves_memory(const void *fit, ulong start, ulong end) {
   auto in_loader = [](ulong first, ulong behind) { return overlap(first, behind, loader_bottom(), gd->ram_top); };
   return (in_loader(start, end) && !in_loader(ulong(fit), ulong(fit) + 1)) || end - ulong(fit) > memory_at(ulong(fit));
@@ -90,7 +90,7 @@ int fit_conf_get_node(const void *fit, const char *conf_uname) {
     conf_uname = fdt_stringlist_get(fit, configurations, "default", 0, &length);
     if (!conf_uname) return length;
   }
-  // Behind a "#" stand the names of configurations that only add overlays.
+  // A "#" is followed by names of configurations that only add overlays.
   return fdt_subnode_offset_namelen(fit, configurations, conf_uname, int(strcspn(conf_uname, "#")));
 }
 

@@ -8,7 +8,7 @@ namespace tarn {
 
 struct bootm_headers;
 
-constexpr int FIT_LOADABLE_PHASE_SHIFT = 8;  // the wanted loader phase lies above the image type
+constexpr int FIT_LOADABLE_PHASE_SHIFT = 8;  // the requested phase is in the bits above the image type
 
 enum fit_load_op : int {
   FIT_LOAD_IGNORED,            // the data stays in the FIT

@@ -1,5 +1,5 @@
-// Takes images out of a FIT image for a boot: chooses them through a configuration, checks them, brings them to their
-// load address, and completes a device tree with the overlays of its configuration.
+// Loads images from a FIT image for a boot: selects them by configuration, verifies them, copies them to their load
+// addresses, and applies the configuration's overlays to the device tree.
 #include <algorithm>
 #include <cstring>
 
@@ -21,7 +21,7 @@
 namespace tarn {
 namespace {
 
-constexpr ulong kLargestExpansion = 20;  // of a compressed image that the boot itself does not unpack
+constexpr ulong kLargestExpansion = 20;  // times the compressed size; kernels and ramdisks are unpacked elsewhere
 constexpr int kOverlayRoom = 4096;
 constexpr char kPrintPrefix[] = "   ";
 
@@ -45,7 +45,7 @@ struct Request {
 struct Loaded {
   int node = -1;
   ulong data = 0, length = 0;
-  HeapPtr<std::byte> buffer;  // owns the data when it was unpacked without a place of its own
+  HeapPtr<std::byte> buffer;  // owns the data if it was moved to the heap
   bool at_load_address = false;
 };
 
@@ -63,8 +63,8 @@ const char *role_of(int type) {
   return "unknown";
 }
 
-// How much can be written from an address on until something is reached that the boot still needs: the running loader,
-// the FIT image, or what was found and checked before.
+// How many bytes can be written at an address before reaching something that the boot still needs: the running loader,
+// the FIT image, or parts that were found and checked earlier.
 ulong room_at(const Request &request, ulong address) {
   const ulong fit = ulong(request.fit), fit_size = request.type == IH_TYPE_KERNEL ? 0 : fit_get_end(request.fit) - fit;
   struct lmb loader;
@@ -74,7 +74,7 @@ ulong room_at(const Request &request, ulong address) {
                    bootm_room_before_parts(request.images, address)});
 }
 
-// Prints the outcome of a check that has already announced itself.
+// Prints the result of a check on the line that announced it.
 int verified(const Request &request, bool good) {
   puts(good ? "OK\n" : "Bad Data Hash\n");
   return good ? 0 : request.fail(5, -EACCES);
@@ -112,7 +112,7 @@ int choose_configuration(const Request &request, const char *&name, int &config)
 bool suits(const Request &request, int node) {
   if (request.type == IH_TYPE_LOADABLE) return true;
   u8 type, os;
-  (void)fit_image_get_type(request.fit, node, &type);  // what is missing is of no known kind
+  (void)fit_image_get_type(request.fit, node, &type);  // if missing, it counts as unknown
   (void)fit_image_get_os(request.fit, node, &os);
   bool right_type = type == request.type || type == IH_TYPE_FIRMWARE || type == IH_TYPE_TEE ||
                     (request.type == IH_TYPE_KERNEL && type == IH_TYPE_KERNEL_NOLOAD);
@@ -131,12 +131,12 @@ int check_image(const Request &request, int node) {
   }
   request.reached(5);
 
-  // Only the kernel decides in which state the processor enters the operating system; if it doesn't say, in the usual.
+  // Only the kernel's architecture decides in which state the processor enters the OS; the default is AArch64.
   if (request.type == IH_TYPE_KERNEL) (void)fit_image_get_arch(request.fit, node, &request.images->os.arch);
   request.reached(6);
   if (suits(request, node)) return 0;
   u8 os;
-  (void)fit_image_get_os(request.fit, node, &os);  // what is missing is printed as unknown
+  (void)fit_image_get_os(request.fit, node, &os);  // if missing, it is printed as unknown
   printf("No %s %s %s Image\n", genimg_get_os_name(os), genimg_get_arch_name(request.arch),
          genimg_get_type_name(request.type));
   return request.fail(6, -EIO);
@@ -156,7 +156,7 @@ int choose_destination(const Request &request, Loaded &image) {
     return -EXDEV;
   }
   printf("   Loading %s from 0x%08lx to 0x%08lx\n", request.role, image.data, load);
-  image.at_load_address = load != image.data || request.type != IH_TYPE_FLATDT;  // in its file a tree has neighbours
+  image.at_load_address = load != image.data || request.type != IH_TYPE_FLATDT;  // a tree can't grow inside the FIT
   image.data = load;
   return 0;
 }
@@ -187,7 +187,7 @@ int unpack(const Request &request, int comp, const void *payload, Loaded &image)
 
 int bring_in(const Request &request, const void *payload, Loaded &image) {
   u8 comp = IH_COMP_NONE;
-  (void)fit_image_get_comp(request.fit, image.node, &comp);  // mostly missing where nothing is packed
+  (void)fit_image_get_comp(request.fit, image.node, &comp);  // often missing if nothing is compressed
   bool unpacked_later =
       request.type == IH_TYPE_KERNEL || request.type == IH_TYPE_KERNEL_NOLOAD || request.type == IH_TYPE_RAMDISK;
   if (comp != IH_COMP_NONE && !unpacked_later) return unpack(request, comp, payload, image);
@@ -202,7 +202,7 @@ bool holds_tree(const Loaded &image) {
   return image.length >= sizeof(fdt_header) && !fdt_check_header(tree) && fdt_totalsize(tree) <= image.length;
 }
 
-// `uname` and `config` are taken as a wish when they are set, and tell what was used afterwards.
+// `uname` and `config` select the image if they are set, and receive the names that were used.
 int load_image(const Request &request, const char *&uname, const char *&config, Loaded &image) {
   printf("## Loading %s from FIT Image at %08lx ...\n", request.role, ulong(request.fit));
   request.reached(0);
@@ -245,8 +245,7 @@ int load_image(const Request &request, const char *&uname, const char *&config, 
   return 0;
 }
 
-// Gives a tree room up to `size`, in memory that begins with `room`. A tree from a file must make sense before it is
-// changed.
+// Copies a tree to `room` and lets it grow to `size` bytes. Trees from files are fully checked before they are changed.
 int open_tree(const void *tree, void *room, size_t size) {
   size_t length = fdt_totalsize(tree);
   if (length > size) return -FDT_ERR_NOSPACE;
@@ -255,8 +254,8 @@ int open_tree(const void *tree, void *room, size_t size) {
   return error ? error : fdt_open_into(room, room, int(size));
 }
 
-// Completes a device tree. A tree that lies in memory of its own grows there; any other has neighbours, and every
-// overlay moves it to a larger buffer.
+// Applies overlays to a device tree. A tree at its load address grows in place; any other is followed by other data, so
+// every overlay moves it to a larger buffer.
 class GrowingTree {
  public:
   GrowingTree(const Request &request, Loaded &tree) : request_{request}, tree_{tree} {}
@@ -304,8 +303,8 @@ class GrowingTree {
   Loaded &tree_;
 };
 
-// Applies the trees that a checked configuration lists from `first` on. Those that cannot be loaded are left out, but
-// not where only signed systems start: anybody can damage one, and nobody has signed the system without it.
+// Applies the overlays that a verified configuration lists, starting at index `first`. Those that can't be loaded are
+// skipped, except on boards that start only signed systems: an attacker could remove an overlay by damaging it.
 int apply_overlays(Request request, GrowingTree &tree, int config, int first) {
   request.load_op = FIT_LOAD_IGNORED;
   request.is_listed = true;

@@ -67,7 +67,7 @@ void print_hashes_and_signatures(const void *fit, int parent, const char *p, boo
   }
 }
 
-// Later entries stand below the first one.
+// Further entries are aligned below the first one.
 void print_list(const void *fit, int noffset, const char *property, const char *label, const char *p) {
   int count = fdt_stringlist_count(fit, noffset, property);
   for (int i = 0; i < count; i++) {
@@ -102,7 +102,7 @@ void fit_image_print(const void *fit, int noffset, const char *p) {
     printf("%s  Created:      ", p);
     genimg_print_time(timestamp);
   }
-  // What is missing is printed as unknown.
+  // Missing properties are printed as unknown.
   u8 type, comp = IH_COMP_NONE, arch, os;
   (void)fit_image_get_type(fit, noffset, &type);
   (void)fit_image_get_comp(fit, noffset, &comp);

@@ -7,16 +7,16 @@
 
 namespace tarn {
 
-// A text property; null also when it does not end within the property.
+// A string property; null if it is missing or unterminated.
 const char *fit_text(const void *fit, int noffset, const char *property);
 
-// The name, or an empty text when there is no such node.
+// The name, or an empty string if there is no such node.
 const char *fit_node_name(const void *fit, int noffset);
 
 bool fit_is_hash_node(const char *name);
 bool fit_is_signature_node(const char *name);
 
-// How a walk over children ended: at their end, or because the tree makes no sense.
+// Whether a walk over subnodes ended because the tree is corrupt, rather than after the last one.
 inline bool fit_tree_is_corrupt(int noffset) {
   return noffset == -FDT_ERR_TRUNCATED || noffset == -FDT_ERR_BADSTRUCTURE;
 }

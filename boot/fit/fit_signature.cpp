@@ -1,5 +1,5 @@
-// Signatures of images and configurations in a FIT image. The keys, and which of them are required, stand in the
-// loader's own device tree; whatever stands in the FIT image may come from an attacker.
+// Signatures of images and configurations in a FIT image. The keys, and which of them are required, are stored in the
+// loader's own device tree; anything in the FIT image may come from an attacker.
 #include <algorithm>
 #include <cstring>
 #include <iterator>
@@ -25,7 +25,7 @@ constexpr int kMostHashedNodes = 100;
 constexpr int kLongestPath = 200;
 constexpr int most_regions(int nodes) { return 7 * nodes + 20; }
 
-// Payloads and their places are covered by the hashes of their images.
+// Not signed directly: the hash in each image node covers the payload, wherever it is stored.
 constexpr const char *exc_prop[] = {"data", "data-size", "data-position", "data-offset"};
 
 const char *setup_verify(image_sign_info &info, const void *fit, int noffset, int required_keynode,
@@ -71,8 +71,9 @@ bool is_configuration(std::string_view path, const char *name) {
   return path.starts_with(folder) && path.substr(folder.size()) == name;
 }
 
-// The list of nodes is not signed, and of the nodes on the way to a listed one only the names are. A list that leads
-// elsewhere could find the signed bytes in nodes that the boot never looks at.
+// Whether the boot would look for nodes at a path from "hashed-nodes". The signature covers neither that list nor the
+// full path of each node: an attacker could move the signed nodes to where the boot never looks, list their new paths,
+// and put unsigned nodes in their place.
 bool may_be_hashed(std::string_view path, const char *config_name) {
   if (path == "/" || path == "/images" || path == "/configurations" || is_configuration(path, config_name)) return true;
   constexpr std::string_view folder = "/images/";
@@ -84,7 +85,7 @@ bool may_be_hashed(std::string_view path, const char *config_name) {
   return slash && child.find('/') == child.npos && (child.starts_with("hash") || child.starts_with("cipher"));
 }
 
-// The signed part of the names of properties, which begins with the block of names.
+// Finds the signed first part of the strings block.
 bool read_hashed_strings(const void *fit, int noffset, fdt_region &strings) {
   int length;
   auto *cells = static_cast<const be32 *>(fdt_getprop(fit, noffset, "hashed-strings", &length));
@@ -122,7 +123,7 @@ const char *check_config_signature(const void *fit, int noffset, int conf_noffse
   if (fdt_getprop(fit, noffset, "hashed-strings", nullptr) && !read_hashed_strings(fit, noffset, pieces[count++]))
     return kCannotHash;
 
-  // Parts may have been loaded right below the stack, which must not grow by these as well.
+  // On the heap: the array can take 11 KiB, and images may have been loaded just 16 KiB below the stack pointer.
   GrowingArray<image_region> regions;
   for (auto [offset, size] : std::span{pieces, size_t(count)})
     if (!regions.add({static_cast<const u8 *>(fit) + offset, int(size)})) return kCannotHash;

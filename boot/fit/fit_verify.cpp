@@ -1,4 +1,4 @@
-// Checks that the images in a FIT image are what their hashes say, and that the required signatures are there.
+// Checks the images in a FIT image against their hashes and the required signatures.
 #include <cstring>
 
 #include <libfdt.h>
@@ -16,7 +16,7 @@
 namespace tarn {
 namespace {
 
-// Null when the hash is right, else what is wrong.
+// Returns null if the hash is correct, otherwise an error message.
 const char *check_hash(const void *fit, int noffset, const void *data, size_t size) {
   const char *algo;
   if (fit_image_hash_get_algo(fit, noffset, &algo)) return "Can't get hash algo property";
@@ -75,7 +75,7 @@ int fit_image_verify_with_data(const void *fit, int image_noffset, const void *k
       if ((error = check_hash(fit, noffset, data, size))) return refuse(error, noffset);
       puts("+ ");
     } else if (fit_is_signature_node(name) && check_signatures) {
-      // No key asks for this signature: a failure is only shown.
+      // No key requires this signature, so a failure is only reported.
       puts(fit_image_check_sig(fit, noffset, data, size, key_blob, -1, &error) ? "- " : "+ ");
     }
   }

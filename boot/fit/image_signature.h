@@ -13,7 +13,7 @@ struct checksum_algo {
   const char *name;
   int checksum_len;
   int der_len;
-  const u8 *der_prefix;  // stands before the digest in a signature
+  const u8 *der_prefix;  // precedes the digest in a signature
   int (*calculate)(const char *name, const image_region region[], int region_count, u8 *checksum);
 };
 
@@ -51,7 +51,8 @@ const checksum_algo *image_get_checksum_algo(const char *full_name);
 const crypto_algo *image_get_crypto_algo(const char *full_name);
 const padding_algo *image_get_padding_algo(const char *name);
 
-// Every key that the control tree marks as required must verify. 0 or -1.
+// Verifies a configuration with all keys that the control tree marks as required, or with any one of them if its
+// "required-mode" is "any". Returns 0 or -1.
 [[nodiscard]] int fit_config_verify(const void *fit, int conf_noffset);
 // Clears `no_sigsp` when a required key has verified the image.
 [[nodiscard]] int fit_image_verify_required_sigs(const void *fit, int image_noffset, const void *data, size_t size,
@@ -60,7 +61,7 @@ const padding_algo *image_get_padding_algo(const char *name);
 // Whether a key asks for signatures of this kind, "conf" or "image".
 bool fit_requires_signature(const char *kind);
 
-// One signature; a failure leaves its reason in `err_msgp`.
+// Check one signature; on failure, `err_msgp` receives the reason.
 [[nodiscard]] int fit_image_check_sig(const void *fit, int noffset, const void *data, size_t size, const void *key_blob,
                                       int required_keynode, const char **err_msgp);
 [[nodiscard]] int fit_config_check_sig(const void *fit, int noffset, int conf_noffset, const void *key_blob,
@@ -71,8 +72,8 @@ struct fdt_region {
   u32 offset, size;
 };
 
-// The pieces that belong to the nodes in `inc`. Of a node's children only the names count, unless they are listed too.
-// Returns how many there are, also when that is more than `max_regions`, or a negative libfdt code.
+// Finds the pieces that belong to the nodes in `inc`. Of their subnodes only the names are included, unless they are
+// listed, too. Returns the number of pieces, even if it exceeds `max_regions`, or a negative libfdt error.
 [[nodiscard]] int fdt_find_regions(const void *fdt, const char *const inc[], int inc_count,
                                    const char *const exc_prop[], int exc_prop_count, fdt_region region[],
                                    int max_regions, char *path, int path_len, bool add_string_tab);

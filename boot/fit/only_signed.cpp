@@ -7,7 +7,7 @@
 namespace tarn {
 namespace {
 
-int host_tools;  // that decide at the moment
+int host_tools;  // the number of HostToolDecides objects
 
 }  // namespace
 

@@ -23,8 +23,8 @@
 namespace tarn {
 namespace {
 
-// Fetches the file without retries, since an update server either answers or is not there. What the user has set for
-// other transfers stays.
+// Fetches the file without retries, since an update server either answers or is not there. The user's settings for
+// other transfers are restored.
 bool download(const char *file, ulong address) {
   HeapPtr<char> old_name{strdup(net_boot_file_name)};
   ScopeExit restore{[&, old_address = image_load_addr] {
@@ -50,7 +50,8 @@ struct Piece {
   ulong load;
 };
 
-// One sub-image: 0, 1 when it was left out, or the negative error that ends the update.
+// Writes one sub-image. Returns 0 on success, 1 after a failure that doesn't end the update, or a negative error that
+// does.
 int process(const void *fit, int node, const Target &target) {
   Piece piece{.name = fdt_get_name(fit, node, nullptr)};
   printf("Processing update '%s' :", piece.name);
@@ -93,7 +94,7 @@ bool is_package(const void *fit) {
   return false;
 }
 
-// Whoever asked for an update relies on it: a capsule that succeeds starts the other bank.
+// An update without firmware must fail: after a successful capsule, the board starts from the other bank.
 bool brings_firmware(const void *fit) {
   int node, images = fdt_path_offset(fit, "/images");
   fdt_for_each_subnode(node, fit, images) {
@@ -103,7 +104,7 @@ bool brings_firmware(const void *fit) {
   return false;
 }
 
-// The address of the package, 0 after a message.
+// Returns the address of the package, or 0 after printing a message.
 ulong fetch_package() {
   printf("Auto-update from TFTP: ");
   const char *variable = env_get("updatefile");

@@ -6,9 +6,9 @@
 namespace tarn {
 
 // Writes a package to firmware-download entities, or to memory-mapped flash when interface and device are null. With
-// address 0 it is fetched over the network first. 1, or a negative error, when something was not written.
+// address 0 it is fetched over the network first. Returns 1 or a negative error if something was not written.
 [[nodiscard]] int update_tftp(ulong addr, const char *interface, const char *devstring);
-// A package in memory, to the entities that are set up already.
+// Writes a package in memory to the entities that are already set up.
 [[nodiscard]] int fit_update(const void *fit);
 
 }  // namespace tarn

@@ -8,8 +8,8 @@ namespace tarn {
 
 constexpr char EXTLINUX_FNAME[] = "extlinux/extlinux.conf";
 
-// Boots from the configuration in the bootflow's buffer, whose own path is `bootfile`. The method reads the files that
-// it names. A result means that nothing of it could be started.
+// Boots from the configuration in the bootflow's buffer. The boot method reads the files that the configuration names,
+// relative to the folder of `bootfile`. Returns only if nothing could be started.
 [[nodiscard]] int extlinux_process(bootflow *bflow, const char *bootfile, bool allow_abs_path);
 
 }  // namespace tarn

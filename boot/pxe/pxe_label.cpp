@@ -1,4 +1,4 @@
-// Booting one label of a menu: loads what it names and hands everything to the commands that start a system.
+// Boots one label of a menu: loads the files that it names and starts them.
 #include <cstring>
 
 #include "boot/image.h"
@@ -41,7 +41,7 @@ int label_localboot(const pxe_label *label) {
   const char *commands = from_env("localcmd");
   if (!commands) return 0;
   if (label->append && !set_bootargs(label->append)) return 0;
-  (void)run_command_list(commands, -1, 0);  // the next label is tried if they return
+  (void)run_command_list(commands, -1, 0);  // their result doesn't matter: a local boot always counts as started
   return 0;
 }
 
@@ -90,7 +90,7 @@ char *tree_in_folder(const char *folder) {
   return path;
 }
 
-// Chooses the argument that leads to the device tree, null for none, and loads the tree when it is a file of its own.
+// Chooses the device tree argument for the boot, null for none, and loads the tree if it is a separate file.
 int load_tree(pxe_context *ctx, const pxe_label *label, char *kernel, char **tree) {
   char *address = const_cast<char *>(env_get("fdt_addr_r"));
   *tree = address;
@@ -124,12 +124,13 @@ image_format format_at(const char *kernel) {
   return genimg_get_format(reinterpret_cast<void *>(genimg_get_kernel_addr(kernel)));
 }
 
-// Comes back only when the boot failed.
+// Returns only if the boot failed.
 void start_kernel(const char *kernel, const char *ramdisk, const char *tree) {
   if (!tree) tree = env_get("fdt_addr");
   if (!tree && format_at(kernel) != IMAGE_FORMAT_FIT) tree = env_get("fdtcontroladdr");
 
-  // Overlays of a FIT image come with the tree of its configuration. Without that tree another kernel could not start.
+  // The configurations in "overlays" extend the FIT image's own device tree, so `tree` is dropped. Other kernels need
+  // `tree`, so the variable is ignored for them.
   HeapPtr<char> with_overlays;
   const char *overlays = env_get("overlays");
   if (overlays && *overlays && format_at(kernel) != IMAGE_FORMAT_FIT) {
@@ -149,7 +150,7 @@ void start_kernel(const char *kernel, const char *ramdisk, const char *tree) {
   bool container = format_at(kernel) != IMAGE_FORMAT_INVALID;
   const bool had_usb = usb_started;
   (container ? start_image : start_arm64_kernel)({kernel, ramdisk, tree});
-  // Whoever starts a system stops USB first, and the next label may lie there.
+  // Starting a system stops USB first, but the next label's files may be on a USB disk.
   if (had_usb && !usb_started) (void)usb_init();
 }
 
@@ -197,8 +198,8 @@ int label_boot(pxe_context *ctx, pxe_label *label) {
   if (load_tree(ctx, label, kernel.get(), &tree)) return 1;
   if (label->fdtoverlays && (!tree || tree == kernel.get()))
     printf("Ignoring fdtoverlays %s: %s has loaded no fdt for them\n", label->fdtoverlays, label->name);
-  if (ctx->loaded.damaged) return 1;  // by a tree or overlay that was not needed
-  // The text may belong to a variable, which the boot command changes.
+  if (ctx->loaded.damaged) return 1;  // an optional tree or overlay has overwritten another file
+  // A copy, because the text may belong to a variable that the boot changes.
   HeapPtr<char> tree_text{tree ? strdup(tree) : nullptr};
   start_kernel(kernel.get(), ramdisk, tree_text.get());
   return 1;

@@ -33,7 +33,7 @@ struct pxe_menu {
 };
 inline auto labels_of(const pxe_menu &menu) { return list_range<&pxe_label::list>(&menu.labels); }
 
-// The owner of a menu with everything in it.
+// Owns a menu and everything in it.
 class PxeMenu {
  public:
   PxeMenu() { INIT_LIST_HEAD(&menu.labels); }
@@ -42,7 +42,7 @@ class PxeMenu {
   pxe_menu menu{};
 };
 
-// Negative after a message.
+// Returns 0 or a negative error.
 [[nodiscard]] int parse_pxefile(pxe_context *ctx, ulong address, pxe_menu *menu);
 
 void label_print(void *data);
@@ -53,10 +53,10 @@ void label_print(void *data);
 [[nodiscard]] int get_relfile_envaddr(pxe_context *ctx, const char *file_path, const char *envaddr_name,
                                       ulong *filesizep);
 
-// The same for a device tree or overlay. False when there is none, or only its beginning.
+// The same for a device tree or overlay. False if it is missing or truncated.
 [[nodiscard]] bool load_tree_file(pxe_context *ctx, const char *path, const char *variable);
 
-// The device tree at "fdt_addr_r" before the boot.
+// Modify the device tree at "fdt_addr_r" before the boot.
 void add_kaslr_seed();
 void apply_overlays(pxe_context *ctx, const char *names);
 

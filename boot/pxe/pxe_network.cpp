@@ -22,8 +22,8 @@ constexpr const char *pxe_default_paths[] = {
     "default",
 };
 
-// Asks for one name after another. A server that doesn't answer would do so for each of them, and hold up the start for
-// minutes: only its own refusal leads to the next.
+// Requests one name after another, but only as long as the server replies that there is no such file: waiting for a
+// silent server each time would delay the boot by minutes.
 class Search {
  public:
   Search(pxe_context *ctx, ulong address) : ctx_{ctx}, address_{address} {}
@@ -46,7 +46,7 @@ class Search {
     char name[21];
     return format_mac_pxe(name, sizeof name) > 0 && ends_with(name);
   }
-  // Servers keep one file for a range of addresses, too.
+  // Shorter names stand for ranges of addresses.
   bool by_ip() {
     char name[9];
     snprintf(name, sizeof name, "%08X", u32{net_ip.s_addr});

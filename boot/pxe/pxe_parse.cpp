@@ -94,8 +94,8 @@ class Lexer {
     return T_STRING;
   }
 
-  // What is left of the line, without the blanks at its end, or the carriage return that some editors leave there: no
-  // file would be found by such a name. False when there is nothing.
+  // The rest of the line without trailing white space: with the carriage return that some editors add, no file would be
+  // found. False if nothing is left.
   bool rest_of_line(std::string_view &text) {
     if (token_type end; at_line_end(end)) return false;
     const char *start = next_;
@@ -151,12 +151,12 @@ class Parser {
   }
 
  private:
-  // Shows what was read since `start`.
+  // Prints a message and the line from `start` on.
   void complain(const char *message, const char *start) const {
     printf("%s: %.*s\n", message, int(strcspn(start, "\n")), start);
   }
 
-  // A command without its value is left out: it must not cost the whole menu.
+  // A command without its value is skipped, so that the rest of the menu still works.
   static constexpr int kLeftOut = -ENODATA;
   int without_value(const char *message, const char *start) {
     complain(message, start);
@@ -174,7 +174,7 @@ class Parser {
     return *field ? 0 : -ENOMEM;
   }
 
-  // The first of several lines counts.
+  // If the command is repeated, the first one counts.
   int text_once(char **field) {
     if (!*field) return text(field);
     in_.skip_line();
@@ -189,7 +189,7 @@ class Parser {
     return 0;
   }
 
-  // The file comes behind the text that includes it, so that both stay whole.
+  // The included file is loaded to the memory after the text that includes it, so that neither is overwritten.
   int include() {
     const char *start = in_.position();
     char *path = nullptr;
@@ -256,8 +256,7 @@ class Parser {
     return label->initrd ? 0 : -ENOMEM;
   }
 
-  // Its lines mean nothing, whatever they begin with. Without an end it is the one line, or all labels behind it were
-  // lost.
+  // Skips help text up to "endtext". If that is missing, only the first line is skipped, to keep the later labels.
   void skip_help(const char *start) {
     token_type type;
     while ((type = in_.word()) != T_ENDTEXT && type != T_EOF)
@@ -299,7 +298,7 @@ class Parser {
         case T_IPAPPEND: error = number(&label->ipappend); break;
         case T_KASLRSEED: label->kaslrseed = true; break;
         case T_TEXT: skip_help(line); break;
-        case T_STRING:  // what other loaders know; the label goes on behind it
+        case T_STRING:  // a command of other loaders; the label continues after it
           complain("Ignoring unknown command", line);
           in_.skip_line();
           break;

@@ -1,4 +1,4 @@
-// What a label of a boot menu changes in the device tree at "fdt_addr_r". None of it stops the boot.
+// What a label of a boot menu changes in the device tree at "fdt_addr_r". Failures here don't stop the boot.
 #include <algorithm>
 #include <cstring>
 
@@ -25,7 +25,7 @@ void *tree_at(const char *variable) {
   return fdt_check_tree(tree) ? nullptr : tree;
 }
 
-// A failed overlay leaves a tree behind that nothing can use: then the old one comes back.
+// A failed overlay leaves the tree unusable, so the old one is restored.
 bool apply_or_restore(void *tree, void *overlay) {
   size_t size = fdt_totalsize(tree);
   HeapPtr<std::byte> copy{static_cast<std::byte *>(malloc(size))};
@@ -49,7 +49,7 @@ void apply_overlay(pxe_context *ctx, void *tree, const char *name) {
     printf("Invalid overlay %s, skipping\n", name);
     return;
   }
-  // An overlay that finds no room is reported below.
+  // If there is no room, applying the overlay fails and reports it.
   (void)fdt_shrink_to_minimum(tree, std::max<uint>(kRoomForOverlay, fdt_totalsize(overlay)));
   if (!apply_or_restore(tree, overlay)) printf("Failed to apply overlay %s, skipping\n", name);
 }
@@ -59,7 +59,7 @@ void apply_overlay(pxe_context *ctx, void *tree, const char *name) {
 bool load_tree_file(pxe_context *ctx, const char *path, const char *variable) {
   ulong size;
   if (get_relfile_envaddr(ctx, path, variable, &size) < 0) return false;
-  // What an earlier tree left behind a shorter file must not complete it.
+  // A truncated file must not pass as complete thanks to leftovers of an earlier tree.
   const void *tree = tree_at(variable);
   if (!tree || (size >= sizeof(fdt_header) && fdt_totalsize(tree) <= size)) return true;
   printf("%s is cut short\n", path);

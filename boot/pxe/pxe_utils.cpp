@@ -18,8 +18,8 @@
 namespace tarn {
 namespace {
 
-// The picture lies where the chosen label's kernel goes anyway, so that it costs nobody a file: neither the menu, which
-// may be started again, nor what a script has loaded.
+// The picture is loaded to where the chosen label's kernel goes anyway. So it overwrites neither the menu, which may be
+// started again, nor files that a script has loaded.
 void show_background(pxe_context *ctx, const char *picture) {
   constexpr char kPlace[] = "kernel_addr_r";
   if (get_relfile_envaddr(ctx, picture, kPlace, nullptr) < 0) {
@@ -28,7 +28,7 @@ void show_background(pxe_context *ctx, const char *picture) {
   }
   udevice *display;
   if (!uclass_first_device_err(UCLASS_VIDEO, &display)) video_clear(display);
-  (void)bmp_display(env_get_hex(kPlace, 0), BMP_ALIGN_CENTER, BMP_ALIGN_CENTER);  // the menu does without
+  (void)bmp_display(env_get_hex(kPlace, 0), BMP_ALIGN_CENTER, BMP_ALIGN_CENTER);  // the menu works without it
 }
 
 const pxe_label *find_label(const pxe_menu &menu, const char *name) {
@@ -80,7 +80,7 @@ void handle_pxe_menu(pxe_context *ctx, const pxe_menu &cfg) {
   if (result == 1 || result == -ENOENT) boot_unattempted_labels(ctx, cfg);
 }
 
-// Large files may reach to the place of another one, which destroys them.
+// Records a loaded file. Fails if it has overwritten another one.
 int note_loaded(LoadedFiles &loaded, const char *variable, ulong start, ulong end) {
   for (auto &file : loaded.files) {
     if (!file.variable || !strcmp(file.variable, variable)) {
@@ -116,7 +116,7 @@ void pxe_destroy_ctx(pxe_context *ctx) {
 }
 
 int get_relfile(pxe_context *ctx, const char *file_path, ulong file_addr, ulong *filesizep) {
-  if (had_ctrlc()) return -EINTR;  // who interrupts one file does not want to wait for the others
+  if (had_ctrlc()) return -EINTR;  // Ctrl-C during one file cancels the others, too
   const char *folder = file_path[0] == '/' && ctx->allow_abs_path ? "" : ctx->bootdir;
   char path[kLongestPxePath + 1];
   if (snprintf(path, sizeof path, "%s%s", folder, file_path) >= int(sizeof path)) {
@@ -128,7 +128,7 @@ int get_relfile(pxe_context *ctx, const char *file_path, ulong file_addr, ulong 
   snprintf(address, sizeof address, "%lx", file_addr);
   ulong size;
   if (int result = ctx->getfile(ctx, path, address, &size); result < 0) return result;
-  // What lies at the address is something else, perhaps the kernel of the label before.
+  // An empty file leaves old data at the address, perhaps the previous label's kernel.
   if (!size) return -ENODATA;
   if (filesizep) *filesizep = size;
   return 1;

@@ -14,11 +14,11 @@ namespace tarn {
 [[nodiscard]] int rsa_verify_with_pkey(image_sign_info *info, const u8 *hash, const u8 *sig, uint sig_len);
 [[nodiscard]] int rsa_verify_key(image_sign_info *info, const key_prop *prop, const u8 *sig, u32 sig_len,
                                  const u8 *hash, u32 key_len);
-// -EINVAL for a wrong format, -EACCES for another digest.
+// Returns -EINVAL for a wrong format, -EACCES for a digest mismatch.
 [[nodiscard]] int padding_pkcs_15_verify(image_sign_info *info, const u8 *msg, int msg_len, const u8 *hash,
                                          int hash_len);
 
-// From a key in its standard encoding; released with rsa_free_key_prop.
+// Prepares a key that comes in its standard encoding. The caller frees it with rsa_free_key_prop().
 [[nodiscard]] int rsa_gen_key_prop(const void *key, u32 keylen, key_prop **propp);
 void rsa_free_key_prop(key_prop *prop);
 

@@ -1,5 +1,4 @@
-// Prepares an RSA public key that comes in its standard encoding. Nothing about such keys is certain: they come from
-// files.
+// Prepares an RSA public key that comes in its standard encoding. Such keys come from files and are untrusted.
 #include <cstring>
 
 #include "boot/rsa/rsa.h"
@@ -25,9 +24,9 @@ ByteView without_leading_zeros(ByteView number) {
   return number;
 }
 
-// Newton's method: every step doubles the number of right bits.
+// Returns -1 / odd modulo 2^32, by Newton's method: every step doubles the number of correct bits.
 u32 negative_inverse(u32 odd) {
-  u32 inverse = odd;  // right in three bits
+  u32 inverse = odd;  // correct in the lowest three bits
   for (int i = 0; i < 4; i++) inverse *= 2 - odd * inverse;
   return -inverse;
 }
@@ -65,7 +64,7 @@ int rsa_gen_key_prop(const void *encoded, u32 keylen, key_prop **propp) {
   for (std::byte digit : e) exponent = exponent << 8 | u8(digit);
   record->exponent = exponent;
 
-  // Doubling starts at the highest power of two that is surely below the modulus.
+  // rr = 2^(2 * bits) modulo the modulus. Doubling starts at the highest power of two that is surely below the modulus.
   int bits = int(n.size() * 8);
   record->rr[0] = 1;
   for (int i = bits - 8; i < 2 * bits; i++) double_modulo(record->rr, record->modulus, n.size());

@@ -30,7 +30,7 @@ int rsa_verify_key(image_sign_info *info, const key_prop *prop, const u8 *sig, u
                    u32 key_len) {
   if (!prop || !sig || !hash || !info->checksum || !info->padding) return -EIO;
   u8 message[kLargestRsaKey / 8];
-  // The padding is checked over the algorithm's length, so the key must have just that.
+  // The padding check assumes the algorithm's key length, so the key must have exactly that length.
   if (sig_len != u32(prop->num_bits) / 8 || sig_len > sizeof message || sig_len != key_len) return -EINVAL;
 
   udevice *dev;

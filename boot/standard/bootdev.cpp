@@ -41,7 +41,7 @@ int bind_named(udevice *parent, const char *drv_name, const char *name, udevice 
   return 0;
 }
 
-// A label is the name of a class of media, and perhaps the number of one of them.
+// A label is the name of a media class, optionally followed by a device number.
 struct Label {
   std::string_view medium;
   int number;  // -1: any
@@ -67,7 +67,7 @@ int run_hunter(size_t index) {
   return 0;
 }
 
-// The boot device of a medium, below it or beside its block device.
+// The boot device of a medium: its child, or a sibling of its block device.
 udevice *bootdev_of(udevice *medium, uclass_id id) {
   udevice *dev, *blk;
   if (!device_find_first_child_by_uclass(medium, UCLASS_BOOTDEV, &dev)) return dev;
@@ -78,7 +78,7 @@ udevice *bootdev_of(udevice *medium, uclass_id id) {
   return device_find_child_by_name(dev_get_parent(blk), name, &dev) ? nullptr : dev;
 }
 
-// The first device of a priority whose number is at least this one. They are numbered as they come.
+// The first device of a priority whose number is at least this one. Devices are listed in the order of their numbers.
 udevice *device_from(bootdev_prio_t prio, int number) {
   for (udevice &dev : devices(UCLASS_BOOTDEV))
     if (class_plat(&dev)->prio == prio && dev_seq(&dev) >= number) return &dev;
@@ -108,7 +108,7 @@ int bootdev_setup_for_sibling_blk(udevice *blk, const char *drv_name) {
   return bind_named(parent, drv_name, name, nullptr);
 }
 
-// A medium was found: its boot device stands beside the block device or below the network port.
+// Binds the boot device of a new medium, as a sibling of the block device or a child of the network port.
 static int bind_for_medium(void *, event *event) {
   constexpr struct {
     uclass_id medium;
@@ -154,7 +154,7 @@ int bootdev_find_in_blk(udevice *dev, udevice *blk, bootflow_iter *iter, bootflo
   disk_partition info{};
   int error = part_get_info(desc, iter->part, &info);
   if (error == -EOPNOTSUPP || error == -EIO) return -ESHUTDOWN;
-  // A disk without a table is still a disk.
+  // A disk without a partition table can still be used as a whole.
   if (!iter->part && (error == -ENOENT || error == -EPROTONOSUPPORT)) error = 0;
   bflow->state = BOOTFLOWST_MEDIA;
   if (error) {
@@ -245,7 +245,7 @@ int bootdev_next_label(bootflow_iter *iter, udevice **devp, int *method_flagsp) 
   while (const char *label = iter->labels[++iter->cur_label]) {
     if (!bootdev_hunt_and_find_by_label(label, devp, method_flagsp)) return 0;
   }
-  iter->cur_label--;  // stays at the end however often it is asked
+  iter->cur_label--;  // so that further calls stay at the end
   return -ENODEV;
 }
 

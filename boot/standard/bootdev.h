@@ -1,6 +1,6 @@
-// Boot devices: each stands for a medium that may hold a system, such as a card or a network interface. One is bound
-// when the medium's driver announces EVT_MEDIUM_BOUND, beside the block device or below the port; hunters start those
-// parts of the board that are only looked at when nothing else boots.
+// Boot devices: each represents a medium that may hold a system, such as a card or a network interface. One is bound
+// when the medium's driver sends EVT_MEDIUM_BOUND, as a sibling of the block device or a child of the port; hunters
+// start hardware that is only searched when nothing else boots.
 #pragma once
 
 #include "drivers/core/uclass.h"
@@ -14,7 +14,7 @@ struct bootflow_iter;
 struct driver;
 struct udevice;
 
-// The order in which devices are tried when nobody names them.
+// The order in which devices are tried without "boot_targets".
 enum bootdev_prio_t : int {
   BOOTDEVP_0_NONE,
   BOOTDEVP_1_PRE_SCAN,
@@ -27,12 +27,12 @@ enum bootdev_prio_t : int {
   BOOTDEVP_COUNT,
 };
 
-// The class's data of every boot device; the driver sets the priority when the device is bound.
+// Data that the class keeps for each boot device; the driver sets the priority when the device is bound.
 struct bootdev_uc_plat {
   bootdev_prio_t prio;
 };
 
-// Without `get_bootflow` the partitions of the block device beside the boot device are searched.
+// Without `get_bootflow`, the partitions of the boot device's sibling block device are searched.
 struct bootdev_ops {
   int (*get_bootflow)(udevice *dev, bootflow_iter *iter, bootflow *bflow);
 };
@@ -41,7 +41,7 @@ struct bootdev_hunter {
   bootdev_prio_t prio;
   tarn::uclass_id uclass;  // of the media that it finds
   const driver *drv;
-  int (*hunt)(const bootdev_hunter *hunter);  // null: they are bound anyway
+  int (*hunt)(const bootdev_hunter *hunter);  // makes these media available; null if they always are
 };
 LINKER_LIST(bootdev_hunter, bootdev_hunter)
 #define BOOTDEV_HUNTER(entry) LINKER_LIST_ENTRY(::tarn::bootdev_hunter, bootdev_hunter, entry)
@@ -61,7 +61,7 @@ LINKER_LIST(bootdev_hunter, bootdev_hunter)
 [[nodiscard]] int bootdev_hunt(const char *spec);  // null: all hunters
 [[nodiscard]] int bootdev_hunt_prio(bootdev_prio_t prio);
 
-// Steps of a scan: to the next device, or back to the current one, which is null when it has gone.
+// Steps of a scan: to the next device, or back to the current one, null if it has been removed.
 udevice *bootdev_current(const bootflow_iter *iter);
 [[nodiscard]] int bootdev_next_prio(bootflow_iter *iter, udevice **devp);
 [[nodiscard]] int bootdev_next_label(bootflow_iter *iter, udevice **devp, int *method_flagsp);

@@ -15,7 +15,7 @@ void set_device(bootflow_iter *iter, udevice *dev, int method_flags) {
   iter->method_flags = method_flags;
 }
 
-// From the global methods to the first device.
+// Moves the scan on from the global methods to the first device.
 int leave_global_phase(bootflow_iter *iter) {
   iter->num_methods = iter->first_glob_method;
   iter->doing_global = false;
@@ -36,7 +36,7 @@ int next_device(bootflow_iter *iter) {
   return 0;
 }
 
-// Moves on to what comes after the last step.
+// Moves on to the next method, partition or device.
 int advance(bootflow_iter *iter) {
   if (iter->err == -ENODEV) return -ENODEV;
   if (!iter->doing_global) iter->dev = bootdev_current(iter);
@@ -63,7 +63,7 @@ int check(bootflow_iter *iter, bootflow *bflow) {
   return bootmeth_get_bootflow(iter->method, bflow);
 }
 
-// Steps on until there is something to tell.
+// Continues the scan until it finds a bootflow or ends.
 int search(bootflow_iter *iter, bootflow *bflow) {
   for (;;) {
     iter->err = check(iter, bflow);
@@ -114,7 +114,7 @@ int bootflow_scan_next(bootflow_iter *iter, bootflow *bflow) {
 int bootflow_boot(bootflow *bflow) {
   if (bflow->state != BOOTFLOWST_READY) return -EPROTO;
   int error = bootmeth_boot(bflow->method, bflow);
-  return error ? error : -EFAULT;  // a system that starts does not come back
+  return error ? error : -EFAULT;  // a successful boot does not return
 }
 
 int bootflow_run_boot(bootflow_iter *, bootflow *bflow) {

@@ -15,10 +15,10 @@ enum bootflow_state_t : int {
   BOOTFLOWST_READY,
 };
 
-// How far the search came, and what it found. bootflow_free() gives back the texts and the buffer.
+// How far the search got, and what it found. bootflow_free() frees the strings and the buffer.
 struct bootflow {
-  udevice *dev;         // null for a global method; commands that a boot runs may take it away
-  uclass_id interface;  // with the number the block device, which is looked up whenever it is needed
+  udevice *dev;         // null for a global method; commands that a boot runs may remove it
+  uclass_id interface;  // with `disk`, identifies the block device, which is looked up when needed
   int disk;
   int part;  // 0 is the whole device
   udevice *method;
@@ -26,24 +26,24 @@ struct bootflow {
   bootflow_state_t state;
   char *subdir;
   char *fname;
-  char *buf;  // the boot file, with a zero byte behind it
+  char *buf;  // the boot file, followed by a zero byte
   int size;
   char *fdt_fname;
   int fdt_size;
   ulong fdt_addr;
 };
 
-// What a label allows.
+// Limits a label to one network boot method.
 enum bootflow_meth_flags_t : int {
   BOOTFLOW_METHF_DHCP_ONLY = 0x1,
   BOOTFLOW_METHF_PXE_ONLY = 0x2,
 };
 
-// Where a scan stands. The method changes with every step, the partition after all methods, then the device. What the
-// scan has started may have removed any device, so its place is a label, or a device's number.
+// The state of a scan: it tries all methods on a partition, then the next partition, then the next device. Anything
+// that it has started may have removed devices, so the current one is stored as a label or number.
 struct bootflow_iter {
-  bool hunts;    // starts parts of the board that may have media
-  udevice *dev;  // for one step
+  bool hunts;    // also starts hardware that may have media
+  udevice *dev;  // valid for one step
   int part;
   udevice *method;
   int max_part;
@@ -68,11 +68,11 @@ void bootflow_iter_uninit(bootflow_iter *iter);
 [[nodiscard]] int bootflow_scan_first(bootflow_iter *iter, bool hunts, bootflow *bflow);
 [[nodiscard]] int bootflow_scan_next(bootflow_iter *iter, bootflow *bflow);
 
-// These come back only when the boot failed.
+// These return only if the boot failed.
 [[nodiscard]] int bootflow_boot(bootflow *bflow);
 [[nodiscard]] int bootflow_run_boot(bootflow_iter *iter, bootflow *bflow);
 
-// For the `check` of methods: whether the current device holds blocks, or is a network interface.
+// For the `check` of methods. Return 0 if the current device holds blocks or is a network interface, respectively.
 [[nodiscard]] int bootflow_iter_check_blk(const bootflow_iter *iter);
 [[nodiscard]] int bootflow_iter_check_net(const bootflow_iter *iter);
 

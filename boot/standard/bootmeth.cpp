@@ -77,7 +77,7 @@ int bootmeth_try_file(bootflow *bflow, fs::Volume &volume, const char *prefix, c
   if (!bflow->fname) return -ENOMEM;
   auto size = volume.size(path);
   if (!size) return size.error();
-  // Nothing that boots is larger, and the size has less room here than in a file system.
+  // No boot file is larger, and `bflow->size` can't hold every size that a file system can.
   if (*size > kLargestBootFile) return -E2BIG;
   bflow->size = int(*size);
   bflow->state = BOOTFLOWST_FILE;

@@ -9,7 +9,7 @@ namespace tarn {
 constexpr ulong kLargestBootFile = 1 * GiB;
 constexpr int BOOTMETHF_GLOBAL = 0x1;  // needs no boot device
 
-// The class's data of every method, set by its driver when the method is bound.
+// Data that the class keeps for each method, set by the driver when the method is bound.
 struct bootmeth_uc_plat {
   const char *desc;
   int flags;
@@ -35,8 +35,7 @@ struct bootmeth_ops {
 [[nodiscard]] std::expected<fs::Volume, int> bootmeth_open_volume(const bootflow *bflow);
 [[nodiscard]] int bootmeth_try_file(bootflow *bflow, fs::Volume &volume, const char *prefix, const char *fname);
 [[nodiscard]] int bootmeth_alloc_file(bootflow *bflow, fs::Volume &volume, uint size_limit, uint align);
-// These take the room at the address in `sizep` and give the size of the file. They don't write over anything that is
-// in use.
+// `sizep` passes in the available space and returns the size of the file. Memory that is in use is not overwritten.
 [[nodiscard]] int read_boot_file(fs::Volume &volume, const char *file_path, ulong addr, ulong *sizep);
 [[nodiscard]] int bootmeth_common_read_file(udevice *dev, bootflow *bflow, const char *file_path, ulong addr,
                                             ulong *sizep);

@@ -63,7 +63,8 @@ int extlinux_process(bootflow *bflow, const char *bootfile, bool allow_abs_path)
   pxe_context ctx;
   if (pxe_setup_ctx(&ctx, &command, read_named_file, bflow, allow_abs_path, bootfile, false)) return -EINVAL;
   ScopeExit destroy{[&] { pxe_destroy_ctx(&ctx); }};
-  // Included files come behind the text: there is room for them at the address that is meant for it.
+  // Included files are loaded to the memory after the text, so the text is copied to its usual address, where there is
+  // room for them.
   ulong address = env_get_hex("pxefile_addr_r", 0);
   if (ulong(bflow->size) < free_ram_at(address)) {
     memcpy(reinterpret_cast<void *>(address), bflow->buf, size_t(bflow->size) + 1);

@@ -1,4 +1,4 @@
-// The one device below which the boot methods stand, and what they share. It exists without a node in the device tree.
+// The parent device of all boot methods, and what they share. It needs no node in the device tree.
 #include "boot/standard/bootstd.h"
 
 #include <algorithm>
@@ -19,7 +19,7 @@ namespace {
 
 constexpr const char *default_prefixes[] = {"/", "/boot/", nullptr};
 
-// The texts lie behind the list of pointers to them, in one block.
+// Returns one block: the list of pointers, followed by the strings.
 char **split_at_blanks(const char *text) {
   size_t length = strlen(text) + 1, most = length / 2 + 1;
   auto **list = static_cast<char **>(malloc((most + 1) * sizeof(char *) + length));

@@ -1,4 +1,4 @@
-// The boot device of each Ethernet port: boot methods fetch over it what they need.
+// The boot device of each Ethernet port. Boot methods fetch their files over the network themselves.
 #include "boot/standard/bootdev.h"
 #include "boot/standard/bootflow.h"
 #include "boot/standard/bootmeth.h"

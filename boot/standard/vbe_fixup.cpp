@@ -26,7 +26,7 @@ struct vbe_result {
   char err_str[128] = "";
 };
 
-// A child of this name; one that exists is used again. Null on failure.
+// Finds or creates the child with this name. Returns 0 or a negative error.
 int child_of(ofnode parent, const char *name, ofnode *child) {
   int error = ofnode_add_subnode(parent, name, child);
   return error == -EEXIST ? 0 : error;
@@ -61,7 +61,7 @@ int vbe_req_efi_runtime_rand(ofnode node, vbe_result &result) { return random_re
 int vbe_req_random_seed(ofnode node, vbe_result &result) { return random_request(node, 0, result); }
 
 struct vbe_req {
-  const char *compat;  // behind the prefix
+  const char *compat;  // without the prefix
   int (*func)(ofnode node, vbe_result &result);
 };
 constexpr vbe_req vbe_reqs[] = {
@@ -133,7 +133,7 @@ int bootmeth_vbe_simple_ft_fixup(void *, event *event) {
   udevice *dev;
   for (vbe_find_first_device(&dev); dev; vbe_find_next_device(&dev)) {
     if (strcmp(dev->driver->name, "vbe_simple")) continue;
-    // Every property that is written moves what lies behind it.
+    // Looked up again each time, because writing a property moves the nodes after it.
     ofnode chosen = oftree_path({.fdt = event->data.ft_fixup.tree}, "/chosen");
     if (!ofnode_valid(chosen)) continue;
     if (device_probe(dev)) return 0;

@@ -1,4 +1,4 @@
-// The simple method: one copy of the firmware, whose version and state lie beside it on a block device.
+// The simple method: one copy of the firmware, with its version and state next to it on a block device.
 #include <cstring>
 
 #include "boot/standard/bootmeth.h"
@@ -28,7 +28,7 @@ struct simple_priv {
 
 struct simple_nvdata {
   u8 crc8;  // over what follows
-  u8 hdr;   // version of the record; above it the logarithm of its size
+  u8 hdr;   // record version in the low 4 bits, log2 of its size in the high 4
   le16 spare1;
   le32 fw_vernum;
   u8 spare2[56];

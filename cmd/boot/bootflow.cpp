@@ -29,7 +29,7 @@ int do_bootflow_scan(const cmd_tbl *, int, int argc, char *const argv[]) {
     printf("No system found%s\n", iter.labels ? next_step : "");
   }
   for (int step = 0; step < kMostSteps && !error; step++) {
-    (void)bootflow_run_boot(&iter, &bflow);  // when it comes back, the next one is tried
+    (void)bootflow_run_boot(&iter, &bflow);  // if it returns, the next system is tried
     bootflow_free(&bflow);
     if (had_ctrlc()) break;
     error = bootflow_scan_next(&iter, &bflow);

@@ -1,4 +1,4 @@
-// "booti" and "bootz" start a raw kernel: the arm64 Image, packed or not, and the 32-bit zImage.
+// "booti" and "bootz" start a raw kernel: the arm64 Image, compressed or not, and the 32-bit zImage.
 #include "boot/bootm.h"
 #include "boot/start_image.h"
 #include "cmd/memory_operand.h"
@@ -9,7 +9,7 @@ namespace {
 int start_kernel(int (*start)(const ImageRequest &), int argc, char *const argv[]) {
   constexpr ulong kHeader = 64;
   auto operand = [&](int index) { return index < argc ? argv[index] : nullptr; };
-  ulong image = argc > 1 ? leading_hex(argv[1]) : image_load_addr;  // the name of a configuration may follow
+  ulong image = argc > 1 ? leading_hex(argv[1]) : image_load_addr;  // may be followed by the name of a configuration
   return check_range(image, kHeader, memory_at(image)) ? start({operand(1), operand(2), operand(3)}) : 1;
 }
 

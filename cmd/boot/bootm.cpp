@@ -27,7 +27,7 @@ constexpr int kSubcommandStates[] = {BMST_START, BMST_LOADOS, BMST_RAMDISK, BMST
 bool is_address(const char *argument) {
   NumberParts in{argument};
   u32 address;
-  in.take(16, &address);  // there may be none before a name
+  in.take(16, &address);  // optional before "#" or ":"
   return in.at_end() || in.take('#') || in.take(':');
 }
 
@@ -43,7 +43,7 @@ int do_bootm_subcommand(const cmd_tbl *cmdtp, int flag, int argc, char *const ar
     return CMD_RET_USAGE;
   }
   if (!do_bootm_states(cmdtp, flag, argc - 1, argv + 1, state, &images, 0)) return CMD_RET_SUCCESS;
-  // Without this step there is nothing that the next could build on, save for those that no system here needs.
+  // After a failed step, later ones must not run, unless it was "cmdline" or "bdt", which no supported system needs.
   if (state != BMST_CMDLINE && state != BMST_BDT) images.state = 0;
   return CMD_RET_FAILURE;
 }

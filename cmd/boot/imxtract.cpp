@@ -1,4 +1,4 @@
-// "imxtract": takes one part out of an image that holds several.
+// "imxtract": extracts one part of an image that has several.
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "boot/fit/fit.h"
 #include "boot/image.h"
@@ -101,7 +101,7 @@ int do_imgextract(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
   ulong address = numbers.hex(1, image_load_addr), destination = numbers.hex(3);
   if (numbers.refused()) return CMD_RET_FAILURE;
   const char *selection = argc > 2 ? argv[2] : nullptr;
-  ulong number = selection ? leading_hex(selection) : 0;  // or a name
+  ulong number = selection ? leading_hex(selection) : 0;  // for a FIT image, `selection` is a name
   bool has_destination = argc > 3, verify = env_get_yesno("verify") != 0;
 
   void *image = reinterpret_cast<void *>(address);

@@ -1,4 +1,5 @@
-// "pxe" fetches the board's configuration from a network server and boots from it; "sysboot" boots from one in a file.
+// "pxe" fetches the board's boot configuration from a network server and boots from it; "sysboot" boots from one in a
+// file system.
 #include <cstring>
 
 #include "boot/pxe/pxe_utils.h"
@@ -113,7 +114,7 @@ int do_sysboot(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
   ulong address;
   if (!parse_address(address_text, &address)) return invalid_address(address_text);
 
-  // The variable can change while the menu runs.
+  // The value of "bootfile" can change while the menu runs.
   HeapPtr<char> name{strdup(file)};
   pxe_context ctx;
   if (!name || pxe_setup_ctx(&ctx, cmdtp, sysboot_read_file, &partition, true, name.get(), false)) {
@@ -121,7 +122,7 @@ int do_sysboot(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
     return CMD_RET_FAILURE;
   }
   ScopeExit destroy{[&] { pxe_destroy_ctx(&ctx); }};
-  // Only what the configuration names is relative to it.
+  // Paths in the configuration are relative to its folder, but its own path isn't.
   char nowhere[] = "";
   pxe_context from_root = ctx;
   from_root.bootdir = nowhere;

@@ -76,7 +76,7 @@ int do_address(Arguments args) {
   } else if (ulong size = fdt_totalsize(tree); !check_target(ulong(tree) + size, length - size)) {
     return CMD_RET_FAILURE;
   } else if (int error = fdt_open_into(tree, tree, int(length)); error && !quiet) {
-    (void)report_fdt_error("fdt_open_into", error);  // the address is set, though without the room
+    (void)report_fdt_error("fdt_open_into", error);  // the address is set anyway, without the extra space
   }
   return CMD_RET_SUCCESS;
 }
@@ -202,7 +202,7 @@ int do_remove(Arguments args) {
   return error < 0 ? report_fdt_error("fdt_del_node", error) : CMD_RET_SUCCESS;
 }
 
-// The words of the header, in their order.
+// The names of the header's 32-bit fields, in order.
 constexpr const char *fdt_member_table[] = {
     "magic",   "totalsize",         "off_dt_struct",   "off_dt_strings",  "off_mem_rsvmap",
     "version", "last_comp_version", "boot_cpuid_phys", "size_dt_strings", "size_dt_struct",
@@ -366,7 +366,7 @@ int do_fdt(const cmd_tbl *, int, int argc, char *const argv[]) {
         "Aborting!\n");
     return CMD_RET_FAILURE;
   }
-  // What lies there may have changed since it was chosen.
+  // The tree may have been overwritten since its address was set.
   void *tree = working_fdt;
   if (!known) return CMD_RET_USAGE;
   if (needs_tree && !fdt_valid(&tree)) return CMD_RET_FAILURE;

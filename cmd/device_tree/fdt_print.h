@@ -7,16 +7,16 @@ namespace tarn {
 
 constexpr int kDeepestFdtLevel = 32;
 
-// The arguments behind the sub-command's word.
+// The arguments after the sub-command's name.
 using Arguments = std::span<char *const>;
 
-// Returns CMD_RET_FAILURE.
+// Prints the error and returns CMD_RET_FAILURE.
 [[nodiscard]] int report_fdt_error(const char *function, int error);
 
-// Negative after a message.
+// Returns the node's offset, or a negative number after printing a message.
 [[nodiscard]] int find_fdt_node(const char *path);
 
-// A node ("/" by default) with so many levels below it, or one of its properties.
+// Prints a node ("/" by default) with `depth` levels below it, or one of its properties.
 [[nodiscard]] int print_fdt(Arguments args, int depth);
 
 }  // namespace tarn

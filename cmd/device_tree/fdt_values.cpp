@@ -19,7 +19,7 @@ std::span<const be32> cells_of(ByteView value) {
   return {reinterpret_cast<const be32 *>(value.data()), value.size() / 4};
 }
 
-// The characters of several arguments in a row; a blank separates them.
+// Reads several arguments as if they were one string, with blanks between them.
 class ArgumentText {
  public:
   explicit ArgumentText(std::span<char *const> arguments) : arguments_{arguments}, text_{arguments.front()} {}
@@ -60,7 +60,7 @@ int parse_cells(ArgumentText in, Writer &out) {
   for (in.skip_blanks(); in.peek() && in.peek() != '>'; in.skip_blanks()) {
     if (in.peek() == '?') {
       in.skip();
-      out.skip(4);  // as the buffer holds them
+      out.skip(4);  // keeps the old value's cell
       continue;
     }
     ulong number;
@@ -73,7 +73,7 @@ int parse_cells(ArgumentText in, Writer &out) {
   return finish(in, '>');
 }
 
-// One digit may stand alone; longer groups hold whole bytes.
+// A group of digits is either a single digit or has an even number of them.
 int parse_bytes(ArgumentText in, Writer &out) {
   in.skip();
   for (in.skip_blanks(); isxdigit(u8(in.peek())); in.skip_blanks()) {
@@ -92,7 +92,7 @@ int parse_bytes(ArgumentText in, Writer &out) {
   return finish(in, ']');
 }
 
-// A payload in an image takes hours to print.
+// Lets Ctrl-C stop the output: printing a large property, such as a payload in a FIT image, would take hours.
 bool interrupted(size_t printed) { return printed % 256 == 0 && ctrlc(); }
 
 }  // namespace
@@ -158,7 +158,7 @@ int store_property_value(ByteView value, const char *variable, int index) {
     if (size_t(index) >= cells.size()) return 1;
     snprintf(text, sizeof text, "0x%08X", u32(cells[size_t(index)]));
   } else if (value.size() % 4 == 0 && value.size() <= kMaxPlainValue) {
-    // Scripts know these words in the processor's byte order.
+    // Scripts expect the cells as a little-endian processor reads them, with swapped bytes.
     char *end = text;
     for (u32 cell : cells) end += sprintf(end, "%08x", __builtin_bswap32(cell));
   } else {

@@ -1,4 +1,4 @@
-// The "button" command: shows push-buttons, and serves scripts as a condition.
+// The "button" command: shows the states of push-buttons. Scripts can use it as a condition.
 #include "drivers/button/button.h"
 
 #include "labelled_devices.h"

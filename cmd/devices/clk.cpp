@@ -41,7 +41,7 @@ int do_clk_dump(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
 
 int do_clk_setfreq(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   ulong rate;
-  if (argc != 3 || !parse_ulong(argv[2], 10, &rate)) return CMD_RET_USAGE;  // "64M" would be 64 Hz
+  if (argc != 3 || !parse_ulong(argv[2], 10, &rate)) return CMD_RET_USAGE;  // strict: "64M" must not become 64 Hz
   udevice *dev;
   clk *record = uclass_get_device_by_name(UCLASS_CLK, argv[1], &dev) ? nullptr : dev_get_clk_ptr(dev);
   if (!record) {

@@ -1,9 +1,9 @@
-// The question before fuses are burnt.
+// The confirmation that is required before fuses are burnt.
 #pragma once
 
 namespace tarn {
 
-// Warns the user and asks; says so when nothing will be burnt.
+// Warns the user and asks for confirmation. If it isn't given, prints a message and returns false.
 bool confirm_programming();
 
 }  // namespace tarn

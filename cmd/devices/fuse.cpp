@@ -69,7 +69,7 @@ int compare(FuseRange at, Arguments arguments) {
   return equal ? CMD_RET_SUCCESS : CMD_RET_FAILURE;
 }
 
-// The values for a row of words, all of them understood before the first one is written.
+// The values for consecutive words, all parsed before the first one is written. Empty if any of them is mistyped.
 class Values {
  public:
   explicit Values(Arguments texts) {

@@ -1,4 +1,4 @@
-// Command "gpio": reads and drives lines, and shows who uses which.
+// Command "gpio": reads and drives lines, and shows what they are used for.
 #include "drivers/gpio/gpio.h"
 
 #include <cstring>
@@ -66,7 +66,7 @@ int show_status(const char *name, bool show_all) {
   return result;
 }
 
-// The new level, or the error that kept it from being set.
+// Returns the new level, or a negative error code.
 int drive(uint gpio, char action) {
   int value = action == 's';
   if (action == 't') {

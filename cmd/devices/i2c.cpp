@@ -1,4 +1,4 @@
-// The "i2c" command: buses, and reading and writing their chips.
+// The "i2c" command: shows and selects buses, reads and writes their chips.
 #include "drivers/i2c/i2c.h"
 
 #include <algorithm>
@@ -32,7 +32,8 @@ int report_error(int error, Access access) {
   return CMD_RET_FAILURE;
 }
 
-// A chip on the current bus and an address in it, as typed: "50 0.2" is address 0, sent as two bytes.
+// A chip on the current bus and an address in it, from two operands: "50 0.2" is chip 0x50, address 0, sent as two
+// bytes.
 class ChipAddress {
  public:
   constexpr ChipAddress() = default;
@@ -47,7 +48,7 @@ class ChipAddress {
     if (!valid || !in.at_end()) offset_len_ = kMalformed;
   }
 
-  // Finds the chip. Otherwise gives the result with which the command ends, its message printed.
+  // Finds the chip. Returns 0, or the result with which the command has to end. Errors are already reported.
   int select(udevice **devp) const {
     if (offset_len_ == kMalformed) return CMD_RET_USAGE;
     if (int result = get_chip(chip_, devp)) return result;
@@ -70,8 +71,8 @@ class ChipAddress {
   int offset_len_ = kAsItIs;
 };
 
-// Buses are slow, and a mistyped count can mean days. The first bytes pass without a look at the keys, which would take
-// what was typed ahead.
+// Lets Ctrl-C stop long transfers: buses are slow, and a mistyped count can mean days. Doesn't check during the first
+// bytes, because ctrlc() discards a character that was typed ahead.
 bool is_cancelled(uint done) { return done && done % 64 == 0 && ctrlc(); }
 
 // Chips need time to store what was written.
@@ -156,7 +157,7 @@ int do_i2c_crc(const cmd_tbl *, int, int argc, char *const argv[]) {
   return CMD_RET_SUCCESS;
 }
 
-// For somebody with an oscilloscope; only a reset ends it.
+// Reads forever, to watch the signals with an oscilloscope. Only a reset ends it.
 int do_i2c_loop(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 3) return CMD_RET_USAGE;
   Numbers numbers{argc, argv};

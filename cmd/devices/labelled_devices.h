@@ -13,10 +13,11 @@ namespace tarn {
 
 using StateNames = std::span<const char *const>;
 
-// A driver's answer, as long as there is a name for it.
+// Returns the state or error that a driver has reported, or -EINVAL if there is no name for the state.
 inline int known_state(int state, StateNames names) { return state < int(names.size()) ? state : -EINVAL; }
 
-// `Plat` is the class's platform data with the label; the devices are not probed for this.
+// Prints the label and the state of each device, without probing it. `Plat` is the type of the class's platform data,
+// which contains the label.
 template <class Plat>
 int list_labelled_devices(uclass_id id, int (*get_state)(udevice *dev), StateNames names) {
   uclass *uc;

@@ -16,7 +16,7 @@ int show_led(udevice *dev, const char *label) {
   return 0;
 }
 
-// The word may be cut short; one that means nothing does nothing.
+// Accepts abbreviations. Ignores unknown words.
 int switch_led(udevice *dev, const char *word) {
   for (int state = LEDST_OFF; state < LEDST_COUNT; state++)
     if (!strncmp(kStates[state], word, strlen(word))) return led_set_state(dev, led_state_t(state));

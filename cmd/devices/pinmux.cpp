@@ -28,7 +28,7 @@ int do_dev(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   return CMD_RET_SUCCESS;
 }
 
-// With `wanted`, only the pin of that name; -ENOENT when nothing was shown.
+// Shows all pins, or only the one named `wanted`. Returns -ENOENT if nothing was shown.
 int show_pinmux(udevice *dev, const char *wanted) {
   constexpr int kNameSize = 16, kMuxingSize = 80;
   int count = pinctrl_get_pins_count(dev);

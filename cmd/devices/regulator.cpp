@@ -1,4 +1,4 @@
-// Command "regulator": shows and switches supplies.
+// Command "regulator": shows and controls voltage regulators.
 #include "drivers/power/regulator/regulator.h"
 
 #include <cstring>
@@ -23,7 +23,7 @@ int failure(int err) {
 
 const dm_regulator_uclass_plat *constraints(const udevice *dev) { return uclass_plat<dm_regulator_uclass_plat>(dev); }
 
-// The regulator that the operations below work on; null after a message.
+// Returns the data of the selected regulator, on which the operations below work, or null after printing a message.
 const dm_regulator_uclass_plat *current() {
   if (!currdev) {
     printf("First, set the regulator device!\n");
@@ -180,7 +180,7 @@ int do_value(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   if (argc == 3 && !force) return CMD_RET_USAGE;
   int value;
   if (!parse_value(argv[1], &value)) return CMD_RET_USAGE;
-  // A limit that the device tree does not give allows nothing here.
+  // If the device tree gives no maximum, `max_uV` is negative, and only "-f" can set a voltage.
   if ((value < plat->min_uV || value > plat->max_uV) && !force) {
     printf("Value exceeds regulator constraint limits %d..%d uV\n", plat->min_uV, plat->max_uV);
     return CMD_RET_FAILURE;

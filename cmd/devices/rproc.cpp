@@ -64,7 +64,7 @@ int do_remoteproc_load(const cmd_tbl *, int, int argc, char *const argv[]) {
   return error ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
 }
 
-// What 0 and 1 mean for the operations that ask a question.
+// For operations that answer a question: the messages for the results 0 (yes) and 1 (no).
 struct Answers {
   const char *yes, *no;
 };

@@ -1,4 +1,4 @@
-// The "sspi" command: bits to any chip select, and what comes back.
+// The "sspi" command: sends bits to any chip select and shows the reply.
 #include <algorithm>
 #include <cstring>
 #include <string_view>
@@ -15,7 +15,7 @@ namespace {
 
 constexpr uint kMostBits = 256;
 
-// A repeated command sends the same once more.
+// Kept, because a repeated command sends the same bits again.
 constinit struct {
   uint bus, cs, mode, frequency = 1000000, bits;
   u8 out[kMostBits / 8];
@@ -26,7 +26,7 @@ bool parse_target(const char *text) {
   NumberParts in{text};
   auto take_number = [&] {
     u32 number;
-    in.take(10, &number);  // 0 where there is none
+    in.take(10, &number);  // sets 0 if there are no digits
     return number;
   };
   request.bus = 0;
@@ -54,7 +54,7 @@ bool parse_bytes(const char *digits) {
   return true;
 }
 
-// The chip's own driver must find it as it was.
+// Saves the settings that the chip's own driver uses; the destructor restores them.
 class KeptSettings {
  public:
   KeptSettings() {

@@ -1,5 +1,5 @@
-// The "vexakey" command: shows, burns and locks the keys of the boot chain, and closes the device. What is burnt stays,
-// so everything is checked and copied before the first word is.
+// The "vexakey" command: shows, burns and locks the keys of the boot chain, and closes the device, that is, secures it
+// permanently. Burning can't be undone, so everything is checked and copied before the first word is burnt.
 #include <algorithm>
 #include <cstring>
 
@@ -55,12 +55,12 @@ KeyState read_key_otp(udevice *fuses, const vexakey &key, bool print) {
   return state;
 }
 
-// The words as they will be burnt.
+// A key's words as they will be burnt, and the address from which they were copied.
 struct KeyValue {
   u32 words[kLongestKey];
   ulong address;
 
-  // False when memory ends before the key does.
+  // Returns false if the key extends past the end of memory.
   bool copy(const vexakey &key, ulong from) {
     address = from;
     if (key.size * sizeof(u32) > memory_at(from)) return false;

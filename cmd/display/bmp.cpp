@@ -1,4 +1,4 @@
-// The "bmp" command: shows pictures, or what is known about them.
+// The "bmp" command: shows pictures, or information about them.
 #include <cstring>
 
 #include "boot/image.h"

@@ -17,7 +17,7 @@ udevice *text_console() {
   return nullptr;
 }
 
-// By the console's own escape sequences, so that every terminal follows.
+// Uses escape sequences, which clear serial terminals as well as displays.
 int do_video_clear(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   puts("\33[2J\33[1;1H");
   return CMD_RET_SUCCESS;

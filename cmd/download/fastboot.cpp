@@ -11,7 +11,7 @@
 namespace tarn {
 namespace {
 
-// Reads the options in front of the operands; false for an unknown one or a missing value.
+// Reads the options before the operands. Returns false if one is unknown, or its value is missing or invalid.
 bool read_options(int *argc, char *const **argv, ulong *address, ulong *size) {
   for (; *argc > 1 && *(*argv)[1] == '-'; --*argc, ++*argv) {
     for (const char *option = (*argv)[1] + 1; *option; option++) {

@@ -1,4 +1,4 @@
-// The "ums" command: disks of the board as disks of the host.
+// The "ums" command: gives a USB host access to the board's disks, as a mass-storage device.
 #include "download/mass_storage/ums.h"
 
 #include "common/text/format.h"

@@ -1,4 +1,4 @@
-// The "vexaprog" command: the board's media in the hands of the host tool that programs them.
+// The "vexaprog" command: lets a host tool program the board's media.
 #include "download/vexaprog/vexaprog.h"
 
 #include <cstring>

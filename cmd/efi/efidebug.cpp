@@ -1,4 +1,4 @@
-// "efidebug": the shell's window on UEFI.
+// "efidebug": shows and changes the state of the UEFI subsystem.
 #include "cmd/efi/efidebug.h"
 
 #include <cstring>
@@ -31,7 +31,7 @@ int do_efi_test_bootmgr(const cmd_tbl *, int, int, char *const[]) {
   status = efi_start_image(image, &exit_data_size, exit_data.out());
   printf("efi_start_image() returned: %ld\n", efi_error_number(status));
   efi_restore_gd();
-  (void)efi_initrd_deregister();  // the test is over
+  (void)efi_initrd_deregister();  // an error doesn't matter: the test is over
   efi_net_end_use();
   return CMD_RET_SUCCESS;
 }

@@ -19,9 +19,9 @@ int do_efi_show_images(const cmd_tbl *cmdtp, int flag, int argc, char *const arg
 int do_efi_show_memmap(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
 int do_efi_show_tables(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
 
-// Runs the one of `table` that argv[1] names.
+// Runs the command of `table` that argv[1] names.
 [[nodiscard]] int efidebug_run(std::span<const cmd_tbl> table, int flag, int argc, char *const argv[]);
-// The number of a boot option or of a result: pure hexadecimal with at most 16 bits.
+// Parses the number of a boot option or of a capsule's result: hexadecimal, at most 16 bits.
 [[nodiscard]] bool efidebug_number(const char *text, u16 *number);
 
 }  // namespace tarn

@@ -1,4 +1,4 @@
-// "efidebug boot add": makes a boot option from names that the loader's other commands use too.
+// "efidebug boot add": creates a boot option. Media and files are named as in the loader's other commands.
 #include <cstring>
 #include <optional>
 
@@ -26,7 +26,7 @@ struct Request {
   const char *optional_data = nullptr;
 };
 
-// `short_form`: as much of the path as stays true when the medium moves to another port.
+// `short_form`: only the part of the path that stays valid if the medium is moved to another port.
 Path path_of_file(const char *interface, const char *device, const char *file, bool short_form) {
   Path path;
   if (efi_dp_from_name(interface, device, file, nullptr, path.out()) != EFI_SUCCESS) return {};

@@ -1,4 +1,4 @@
-// "efidebug capsule": applies firmware updates and shows what became of them.
+// "efidebug capsule": applies firmware updates and shows their results.
 #include <cstring>
 
 #include "cmd/efi/efidebug.h"
@@ -16,7 +16,8 @@
 namespace tarn {
 namespace {
 
-// The capsule at an address that a user has typed; null when it isn't all there.
+// Returns the capsule at the address that the user typed, or null after printing a message if it isn't completely
+// within memory.
 efi_capsule_header *find_capsule(const char *text) {
   ulong address;
   bool valid = parse_ulong(text, 16, &address);
@@ -98,7 +99,7 @@ int do_efi_capsule_esrt(const cmd_tbl *, int, int argc, char *const[]) {
 using CapsuleName = char16_t[sizeof "Capsule0000"];
 
 bool read_last_name(CapsuleName &name) {
-  size_t size = sizeof name - sizeof *name;  // stored without an end
+  size_t size = sizeof name - sizeof *name;  // stored without a terminating zero
   name[std::size(name) - 1] = 0;
   efi_status_t status = efi_get_variable_int(u"CapsuleLast", &efi_guid_capsule_report, nullptr, &size, name, nullptr);
   if (status == EFI_NOT_FOUND) printf("CapsuleLast doesn't exist\n");

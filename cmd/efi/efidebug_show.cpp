@@ -1,4 +1,4 @@
-// What UEFI holds: drivers, handles, images, memory and tables.
+// Shows UEFI's drivers, handles, images, memory map and configuration tables.
 #include "cmd/efi/efidebug.h"
 #include "common/text/format.h"
 #include "drivers/core/device.h"

@@ -10,7 +10,7 @@ struct cmd_tbl;
 int do_env_print_efi(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
 int do_env_set_efi(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]);
 
-// The UEFI subsystem starts when somebody first wants it. Says why it doesn't.
+// Starts the UEFI subsystem on first use. If that fails, prints a message and returns false.
 bool efi_is_available();
 
 }  // namespace tarn

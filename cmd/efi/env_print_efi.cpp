@@ -28,7 +28,7 @@ constexpr AttributeName efi_var_attrs[] = {
     {EFI_VARIABLE_READ_ONLY, "RO"},
 };
 
-// What the user wants to see.
+// Which variables to print, and whether to dump their values.
 struct Selection {
   std::span<char *const> names;  // empty: all
   bool any_guid = true, dump = true;

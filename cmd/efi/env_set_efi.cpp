@@ -45,7 +45,7 @@ bool take_memory(const char *text, Request *request) {
   return size <= memory_at(address);
 }
 
-// One option, with its operand if it has one.
+// Parses one option, with its operand if it has one, and removes them from `words`.
 bool take_option(std::span<char *const> &words, Request *request) {
   const char *option = words[0], *operand = words.size() > 1 ? words[1] : nullptr;
   words = words.subspan(1);

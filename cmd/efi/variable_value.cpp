@@ -1,4 +1,3 @@
-// Reads numbers, bytes and texts.
 #include "cmd/efi/variable_value.h"
 
 #include <algorithm>

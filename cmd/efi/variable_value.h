@@ -6,15 +6,15 @@
 
 namespace tarn {
 
-// Bytes put together on the heap.
+// A value assembled from operands, on the heap.
 class VariableValue {
  public:
   VariableValue() = default;
   VariableValue(const VariableValue &) = delete;
   ~VariableValue() { free(data_); }
 
-  // "=0x1234" is a number of 1, 2, 4 or 8 bytes, "=H00ff" bytes, ="text" and anything else a text. False when it is
-  // none of these.
+  // Appends the value of an operand: "=0x1234" is a number of 1, 2, 4 or 8 bytes, "=H00ff" is bytes, ="text" and
+  // anything else is a string. Returns false if the operand is malformed or memory runs out.
   [[nodiscard]] bool append_value(const char *text);
 
   const u8 *data() const { return data_; }

@@ -42,7 +42,7 @@ bool parse_sectors(const char *text, Part *part) {
   return true;
 }
 
-// "start end" or "start +length", which goes to the end of a sector.
+// "start end" or "start +length", which is rounded up to the end of a sector.
 bool parse_addresses(const char *start, const char *end, Part *part) {
   if (!parse_ulong(start, 16, &part->first)) return false;
   if (*end != '+') return parse_ulong(end, 16, &part->last);

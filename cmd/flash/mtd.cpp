@@ -1,4 +1,4 @@
-// The "mtd" command: flash memories and their partitions by name.
+// The "mtd" command: accesses flash memories and their partitions by name.
 #include <algorithm>
 #include <cstring>
 
@@ -16,7 +16,8 @@
 namespace tarn {
 namespace {
 
-// The device with this name, held while the command works on it. Complains when there is none.
+// Holds a reference to the device with this name while the command uses it. Prints a message if there is no such
+// device.
 class Device {
  public:
   explicit Device(const char *name) {
@@ -47,7 +48,8 @@ bool is_empty(const u8 *bytes, size_t length) {
   return std::all_of(bytes, bytes + length, [](u8 byte) { return byte == 0xff; });
 }
 
-// Moves on to the next good block. 0, -ENOSPC at the end of the device, or the error of the question.
+// Moves `offset` to the next good block, unless it is in one already. Returns 0, -ENOSPC at the end of the device, or
+// the error of mtd_block_isbad().
 int skip_bad_blocks(const mtd_info *mtd, u64 *offset) {
   while (*offset < mtd->size) {
     int bad = mtd_block_isbad(const_cast<mtd_info *>(mtd), loff_t(*offset));
@@ -60,7 +62,7 @@ int skip_bad_blocks(const mtd_info *mtd, u64 *offset) {
 int transfer_once(const Transfer &job, mtd_oob_ops *ops) {
   if (!job.write) {
     int error = mtd_read_oob(job.mtd, loff_t(job.offset), ops);
-    return error == -EUCLEAN ? 0 : error;  // good data from a block that wears out
+    return error == -EUCLEAN ? 0 : error;  // corrected data, from a block that is wearing out
   }
   bool empty = is_empty(ops->datbuf, ops->len) && (!ops->oobbuf || is_empty(ops->oobbuf, ops->ooblen));
   if (!job.skip_empty || !empty) return mtd_write_oob(job.mtd, loff_t(job.offset), ops);
@@ -93,12 +95,13 @@ int transfer(Transfer job) {
     job.data += ops.retlen;
     if (job.oob) job.spare += mtd->oobsize;
   }
-  if (error == -ENOSPC && job.to_the_end && job.offset >= mtd->size) return 0;  // bad blocks took the rest
+  // Without a size operand, it isn't an error if skipped bad blocks leave less data than expected.
+  if (error == -ENOSPC && job.to_the_end && job.offset >= mtd->size) return 0;
   if (error) printf("Failure while %s at offset 0x%llx\n", job.write ? "writing" : "reading", job.offset);
   return error;
 }
 
-// False when the user has seen enough.
+// Returns false if the user pressed Ctrl-C.
 bool dump_lines(const u8 *bytes, u64 length) {
   for (u64 line = 0; line < length; line += 16) {
     printf("0x%08llx:\t", line);
@@ -138,7 +141,7 @@ void announce(const Transfer &job) {
          job.write && !job.skip_empty ? " [dontskipff]" : "");
 }
 
-// Fills in offset and length from the words that follow the address.
+// Sets offset and length from the optional operands. Returns false after printing a message.
 bool choose_range(Transfer *job, int argc, char *const argv[], bool dumps) {
   const mtd_info *mtd = job->mtd;
   if (argc > 0 && !parse_number(argv[0], &job->offset)) return false;
@@ -203,7 +206,8 @@ int do_mtd_io(const cmd_tbl *, int, int argc, char *const argv[]) {
   return error ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
 }
 
-// A block that fails to erase is worn or protected, and the next one may be fine. It counts when no other was erased.
+// Continues after a block that can't be erased: it is worn out or protected, and the next one may be fine. This is only
+// an error if no block was erased.
 int erase_blocks(mtd_info *mtd, u64 offset, u64 length, bool skip_bad) {
   int failure = 0;
   bool erased = false;

@@ -7,11 +7,11 @@ namespace tarn {
 
 enum mtd_device_kind : int { MTD_DEV_TYPE_NOR = 1, MTD_DEV_TYPE_NAND = 2, MTD_DEV_TYPE_ONENAND = 4 };
 
-// Names are those of `master`'s partitions; other memories may use them, too. `idx` becomes the number in the master's
-// own name when a partition was named. 0 or -1.
+// Parses an offset, or the name of one of `master`'s partitions; other memories may have partitions of that name, too.
+// For a partition, `idx` becomes the number in the master's own name. Returns 0, or -1 after printing a message.
 [[nodiscard]] int mtd_arg_off(const char *arg, int *idx, u64 *off, u64 *size, u64 *maxsize, int devtype, u64 chipsize,
                               const mtd_info *master);
-// The same with an optional size; prints what was chosen.
+// The same with an optional size; prints the range. Returns 0 or -1.
 [[nodiscard]] int mtd_arg_off_size(int argc, char *const argv[], int *idx, u64 *off, u64 *size, u64 *maxsize,
                                    int devtype, u64 chipsize, const mtd_info *master);
 

@@ -80,7 +80,7 @@ int do_mtdparts(const cmd_tbl *, int, int argc, char *const argv[]) {
     return 0;
   }
   if (argc == 2 && !strcmp(argv[1], "delall")) {
-    // Whatever the variable holds now, it is to go.
+    // Ignore errors in the variable's present value: it is deleted anyway.
     (void)mtdparts_init();
     env_set("mtdparts", nullptr);
     return mtd_devices_init();

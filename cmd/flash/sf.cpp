@@ -1,4 +1,4 @@
-// The "sf" command: serial NOR flash by offsets or names of partitions.
+// The "sf" command: accesses serial NOR flash by offset or partition name.
 #include <algorithm>
 #include <cstring>
 
@@ -22,7 +22,7 @@ namespace tarn {
 namespace {
 
 constinit udevice *selected = nullptr;
-constinit spi_flash *flash = nullptr;  // its data, while a command runs
+constinit spi_flash *flash = nullptr;  // the data of `selected`, set before a sub-command runs
 
 // --- sf probe ---
 
@@ -41,7 +41,7 @@ bool parse_chip_select(const char *text, Target *target) {
   return in.at_end();
 }
 
-// So that it is scanned again. A chip that somebody works with stays as it is.
+// Removes the chip's device, so that the chip is detected again. Leaves chips alone that are in use.
 void forget_chip(udevice *dev) {
   if (device_get_uclass_id(dev) != UCLASS_SPI_FLASH || !device_active(dev)) return;
   if (!mtd_is_used(&uclass_priv<spi_flash>(dev)->mtd)) device_remove(dev, DM_REMOVE_NORMAL);
@@ -67,7 +67,7 @@ int do_spi_flash_probe(int argc, char *const argv[]) {
   return CMD_RET_FAILURE;
 }
 
-// --- What is asked for ---
+// --- Checks and results ---
 
 bool past_the_end(const char *what, u64 offset, u64 length) {
   if (offset <= flash->size && length <= flash->size - offset) return false;
@@ -96,7 +96,7 @@ ulong bytes_per_second(size_t length, ulong start) {
   return 1024 * length / elapsed;
 }
 
-// Erases and writes only the sectors that change. What else they hold stays.
+// Erases and writes only the sectors that change, and preserves the rest of their contents.
 class Update {
  public:
   Update(u32 offset, size_t length, const u8 *source) : offset_{offset}, length_{length}, source_{source} {}

@@ -1,4 +1,4 @@
-// The "ubi" command: volumes on raw flash.
+// The "ubi" command: manages, reads and writes UBI volumes on raw flash.
 #include <algorithm>
 #include <cstring>
 #include <string_view>
@@ -131,7 +131,7 @@ int ubi_create(int argc, Words argv) {
   ubi_device *ubi = ubi_current_device();
   ubi_mkvol_req req{.vol_id = -1, .alignment = 1, .vol_type = UBI_DYNAMIC_VOLUME};
   if (argc > 6 && std::string_view{argv[6]}.starts_with("--skipcheck")) req.flags = UBI_VOL_SKIP_CRC_CHECK_FLG;
-  // Half of a mistyped number would make a volume of any size, or empty one.
+  // Parse numbers strictly: the leading digits of a mistyped one could give the volume a wrong size or ID.
   ulong id, size = 0;
   if (argc > 5) {
     if (!parse_ulong(argv[5], 16, &id)) return usage_hint();
@@ -192,7 +192,7 @@ int ubi_read(int argc, Words argv) {
 
 struct SubCommand {
   std::string_view name;
-  bool exact;  // otherwise longer words mean it too, such as "createvol"
+  bool exact;  // false: also longer words that begin with the name, such as "createvol"
   int min_words, max_words;
   int (*run)(int argc, Words argv);
 };

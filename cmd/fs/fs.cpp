@@ -1,4 +1,4 @@
-// The commands that work with files of any file system. Those for a single one share their bodies.
+// The file commands for any file system. Those for a particular one use the same functions.
 #include "arch/global_data.h"
 #include "arch/image_layout.h"
 #include "cmd/memory_operand.h"
@@ -34,7 +34,7 @@ struct Load {
   ulong address, bytes, position;  // 0 bytes: up to the end
 };
 
-// The file may lie within a reservation, but not across its end.
+// A file may be loaded into a range that the device tree reserves, but only if it fits in completely.
 std::expected<size_t, int> load_file(fs::Volume &volume, const Load &load) {
   if (load.bytes > INT64_MAX || load.position > INT64_MAX) return std::unexpected{-EINVAL};
   auto size = volume.size(load.filename);
@@ -43,7 +43,7 @@ std::expected<size_t, int> load_file(fs::Volume &volume, const Load &load) {
   if (load.bytes && load.bytes < amount) amount = load.bytes;
   lmb map;
   lmb_init_and_reserve(&map, gd->bd, gd->fdt_blob);
-  lmb_property with_file[std::size(map.reserved_regions) + 1];  // others may have filled the list
+  lmb_property with_file[std::size(map.reserved_regions) + 1];  // one more entry for the file: the list may be full
   lmb_enlarge(&map, with_file);
   if (amount && (amount > writable_memory_at(load.address) || !lmb_alloc_addr(&map, load.address, amount))) {
     log_err(LOGC_CORE, "** Reading file would overwrite reserved memory **\n");
@@ -103,7 +103,7 @@ int do_save(int argc, char *const argv[], int fstype) {
   if (argc < 6 || argc > 7) return CMD_RET_USAGE;
   Numbers numbers{argc, argv};
   const ulong address = numbers.hex(3), bytes = numbers.hex(5), position = numbers.hex(6);
-  if (numbers.refused()) return CMD_RET_FAILURE;  // a mistyped length would cost the old file
+  if (numbers.refused()) return CMD_RET_FAILURE;  // a mistyped length could destroy the old file
   if (bytes && !check_memory(address, bytes)) return CMD_RET_FAILURE;
   auto volume = open_volume(argc, argv, fstype);
   if (!volume) return CMD_RET_FAILURE;
@@ -139,7 +139,7 @@ int do_ln(const cmd_tbl *, int, int argc, char *const argv[]) {
 
 int do_fstype(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 3 || argc > 4) return CMD_RET_USAGE;
-  auto volume = fs::open(argv[1], argv[2]);  // scripts ask for partitions that may have none
+  auto volume = fs::open(argv[1], argv[2]);  // no message if there is no file system: scripts test for one
   if (!volume) return CMD_RET_FAILURE;
   const char *name = volume->type_name();
   if (argc == 4) return result(env_set(argv[3], name));

@@ -1,4 +1,5 @@
-// The bodies of the file commands, which exist for any file system and once more for some of them.
+// The functions that the file commands share: there are commands for any file system, such as "load", and for
+// particular ones, such as "fatload".
 #pragma once
 
 #include "fs/fs.h"
@@ -6,7 +7,8 @@
 
 namespace tarn {
 
-// Opens the device that the first two words behind the command name. Tells when it holds no file system of the type.
+// Opens the file system on the device that argv[1] and argv[2] specify. Prints a message if the device can't be read or
+// has no file system of this type.
 [[nodiscard]] std::expected<fs::Volume, int> open_volume(int argc, char *const argv[], int fstype);
 
 int do_load(int argc, char *const argv[], int fstype);

@@ -14,7 +14,7 @@ namespace {
 constexpr u8 kMark = 0x01, kCtrlC = 0x03, kCarriageReturn = 0x0d;
 constexpr int kLongestPacket = 94 * 95 + 94;  // data and check of an extended packet
 
-// Numbers travel as printable characters.
+// Numbers are transmitted as printable characters.
 constexpr u8 to_char(uint value) { return value + 32; }
 constexpr int from_char(u8 c) { return c - 32; }
 constexpr u8 check_character(uint sum) { return to_char((sum + (sum >> 6 & 3)) & 0x3f); }
@@ -31,7 +31,7 @@ struct SenderParameters {
   u8 end_of_line = kCarriageReturn;
   u8 quote = '#';
 
-  // The fields from the third one on; a sender may leave out the later ones.
+  // Reads the fields from the third one on; a sender may omit the last ones.
   void take(const u8 *fields, int count) {
     *this = {};
     if (count > 2) pad_count = from_char(fields[2]);
@@ -48,8 +48,8 @@ class Packet {
   u8 *data() { return data_; }
   int size() const { return size_; }
 
-  // What follows the mark. Nothing of it counts until the whole packet has proved good: a damaged sequence number
-  // would make good data be overwritten.
+  // Receives the rest of a packet, after the mark. Returns false if it is damaged. Then none of its fields may be used:
+  // a wrong sequence number would corrupt the file.
   bool receive() {
     sum_ = 0;
     u8 length_character, sequence_character, check;
@@ -73,7 +73,7 @@ class Packet {
   }
 
  private:
-  // Control characters never occur inside a packet.
+  // Returns false for control characters, which never occur inside a packet.
   bool next(u8 &character) {
     character = getchar();
     sum_ += character;
@@ -96,12 +96,12 @@ class Receiver {
         reply('N', expected_);
         continue;
       }
-      // A packet comes again when the reply was lost.
+      // The sender repeats a packet if our reply was lost.
       bool is_new = packet_.sequence() != last_;
       last_ = packet_.sequence();
       expected_ = (last_ + 1) & 0x3f;
       if (packet_.type() == 'D' && is_new && !store()) return 0;
-      if (packet_.type() == 'S') {  // a transfer begins, perhaps after one that was broken off
+      if (packet_.type() == 'S') {  // a new transfer, perhaps after an aborted one
         address_ = start_;
         quoted_ = false;
         sender_.take(packet_.data(), packet_.size());
@@ -123,7 +123,7 @@ class Receiver {
     }
   }
 
-  // In place: it only becomes shorter.
+  // Decodes in place, because the data only becomes shorter.
   std::span<const u8> decode_data() {
     u8 *end = packet_.data();
     for (u8 c : std::span{packet_.data(), size_t(packet_.size())}) {
@@ -152,8 +152,9 @@ class Receiver {
   }
 
   void acknowledge_parameters() {
-    // Our own wishes, one for each field that the sender knows: packets of 94 characters, 1 s time-out, no padding,
-    // end of line CR, quote '#' for control characters only, one check character, no repeat counts, long packets.
+    // Our own parameters, one for each field that the sender has sent: packets of 94 characters, 1 s time-out, no
+    // padding, end of line CR, quote '#' for control characters only, one check character, no repeat counts, long
+    // packets.
     static constexpr const char *fields[] = {"~", "!", " ", "@", "-", "#", "N", "1", "N", "\" ~~"};
     char text[16];
     char *end = text;

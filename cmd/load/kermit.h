@@ -5,7 +5,7 @@
 
 namespace tarn {
 
-// Stores the file at `address`. Returns its size, 0 when nothing was received.
+// Stores the file at `address`. Returns its size, or 0 if it is empty or the transfer was aborted.
 size_t kermit_receive(ulong address);
 
 }  // namespace tarn

@@ -42,7 +42,7 @@ void drain_input() {
 
 // --- S-Records ---
 
-// False when the user aborts.
+// Returns false if the user aborts.
 bool read_line(char (&line)[kLongestLine + 1], bool echo) {
   int length = 0;
   while (length < kLongestLine) {
@@ -51,7 +51,7 @@ bool read_line(char (&line)[kLongestLine + 1], bool echo) {
     if (c == '\r' || c == '\n') break;
     if (c == '\0' || c == kCtrlC) return false;
     line[length++] = c;
-    // Another input than the console's own does not pass Ctrl-C on.
+    // If a standalone program has replaced getc() in its table of functions, check for Ctrl-C separately.
     if (gd->jt->getc != getchar && ctrlc()) return false;
   }
   line[length] = '\0';
@@ -81,7 +81,7 @@ void report_records(ulong first, ulong size) {
   env_set_hex("filesize", size);
 }
 
-// Returns the start address that the file names, nothing when the transfer was aborted.
+// Returns the start address given in the file, or nothing if the transfer failed or was aborted.
 std::optional<ulong> load_serial(ulong offset, bool echo) {
   lmb map;
   lmb_init_and_reserve(&map, gd->bd, gd->fdt_blob);
@@ -181,7 +181,7 @@ bool receive_xyz_modem(ulong address, xyzModem_mode mode) {
 bool receive_xmodem(ulong address) { return receive_xyz_modem(address, xyzModem_xmodem); }
 bool receive_ymodem(ulong address) { return receive_xyz_modem(address, xyzModem_ymodem); }
 
-// The user has to change the rate of his terminal too, and says so with a key.
+// Waits for a key at the new rate, because the user has to change that of the terminal, too.
 void switch_baudrate(uint baudrate, const char *key_name, char key) {
   printf("## Switch baudrate to %d bps and press %s ...\n", baudrate, key_name);
   mdelay(50);

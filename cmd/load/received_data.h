@@ -1,4 +1,4 @@
-// Where the data of a serial download go.
+// Stores the data of a serial download.
 #pragma once
 
 #include <span>
@@ -7,10 +7,10 @@
 
 namespace tarn {
 
-// Puts a part of the file into RAM or flash memory. 0, a flash_error, or a negative error when the place belongs to
-// somebody else.
+// Writes a part of the file to RAM or flash memory. Returns 0, a flash_error (positive), or a negative error code if
+// data must not be written to this address.
 [[nodiscard]] int store_received(ulong address, std::span<const u8> data);
-// Tells the user why that failed.
+// Prints why store_received() has failed.
 void report_refused(int error, ulong address, ulong length);
 
 }  // namespace tarn

@@ -8,7 +8,7 @@ namespace tarn {
 
 namespace {
 
-// Reads two digits for each byte and adds the bytes up.
+// Reads two hexadecimal digits for each byte, and sums up the bytes.
 class HexReader {
  public:
   explicit HexReader(const char *text) : text_{text} {}

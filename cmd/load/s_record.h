@@ -16,13 +16,13 @@ enum srec_type : int {
   SREC_END2 = 9,
   SREC_EMPTY = 10,  // no record in the line
   SREC_E_BADTYPE = -1,
-  SREC_E_NOSREC = -2,  // a character that is no hexadecimal digit
+  SREC_E_NOSREC = -2,  // a character that isn't a hexadecimal digit
   SREC_E_BADCHKS = -3,
 };
 
 constexpr int SREC_MAXBINLEN = 255;
 
-// Returns the record's type; `data` has room for SREC_MAXBINLEN bytes.
+// Returns the record's type, or a negative error. `data` must have space for SREC_MAXBINLEN bytes.
 [[nodiscard]] int srec_decode(const char *input, int *count, ulong *addr, u8 *data);
 
 }  // namespace tarn

@@ -24,16 +24,16 @@ struct {
   u8 pkt[1024];
   const u8 *bufp;
   int len;      // bytes left in the block
-  int error;    // ends the transfer for good
+  int error;    // an error that has ended the transfer
   int padding;  // SUB characters at the end of the last block: data only if another block follows
-  int fill;     // such characters that have proved to be data, delivered before the block
+  int fill;     // such characters that turned out to be data, delivered before the block
   u8 blk, next_blk;
   int mode;
   bool crc_mode, at_eof;
-  bool tx_ack;               // an ACK is owed before the next header
-  bool first_xmodem_packet;  // none has come yet: the user may still be looking for the file
+  bool tx_ack;               // an ACK must be sent before the next header is received
+  bool first_xmodem_packet;  // none has arrived yet: the user may still be looking for the file
   ulong initial_time, timeout;
-  ulong file_length, read_length;  // a length of 0 is unknown
+  ulong file_length, read_length;  // file_length: 0 if unknown
 } xyz;
 
 bool receive(u8 &character, ulong timeout = kCharacterTimeout) {
@@ -64,14 +64,15 @@ int find_block_start() {
   int cancels = 0;
   for (bool first = true;; first = false) {
     u8 c;
-    // The line is quiet then: there is nothing to flush, and a user who presses Ctrl-C is heard all the time.
+    // Don't flush the input here: the line is quiet, and flushing would discard a user's Ctrl-C.
     if (!receive(c, 2 * kCharacterTimeout)) {
       mdelay(250);
       return xyzModem_timeout;
     }
     if (c == SOH || c == STX) return c;
     if (c == EOT && first) {
-      // A block that has lost its first character can look like this too, but then more follows at once.
+      // A damaged block that has lost its first character can also begin with EOT, but then more characters follow at
+      // once.
       if (!receive(c, kQuietTime)) {
         putc(ACK);
         return xyzModem_eof;
@@ -79,7 +80,7 @@ int find_block_start() {
       flush_input();
       return xyzModem_frame;
     }
-    // Only in a row: these values also occur in the data of a damaged block.
+    // Three CAN or ETX in a row are required, because these values also occur in the data of a damaged block.
     cancels = c == CAN || c == ETX ? cancels + 1 : 0;
     if (cancels == 3) return xyzModem_cancel;
   }
@@ -130,7 +131,7 @@ void read_file_description() {
   if (end != digits && (*end == ' ' || !*end)) xyz.file_length = value;
 }
 
-// The closing header, without a file name, tells that no further file comes.
+// Receives the closing header, whose empty file name means that no further file follows.
 void finish_ymodem() {
   for (int i = 0; i < kClosingRetries; ++i) {
     ask_for_block();
@@ -140,7 +141,8 @@ void finish_ymodem() {
   putc(ACK);
 }
 
-// The last block is filled up with SUB. Only the end of the file shows whether they are padding.
+// Holds back SUB characters at the end of a block: in the last block, they are padding. If another block follows, they
+// are data.
 void hold_padding_back() {
   int data = xyz.len;
   while (data && xyz.pkt[data - 1] == SUB) --data;

@@ -29,7 +29,7 @@ struct connection_info_t {
 // Returns the number of bytes read, 0 at the end of the file; *err tells whether the transfer has failed.
 [[nodiscard]] int xyzModem_stream_read(char *buf, int size, int *err);
 void xyzModem_stream_close(int *err);
-// With `abort` tells the sender to stop, otherwise drops what still comes in through `getc`.
+// If `abort` is set, tells the sender to stop. Otherwise discards the rest of the input from `getc`.
 void xyzModem_stream_terminate(bool abort, int (*getc)());
 const char *xyzModem_error(int err);
 

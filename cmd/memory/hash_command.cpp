@@ -12,7 +12,7 @@
 
 namespace tarn {
 
-// The digest goes to memory, or as text into a variable.
+// Stores the digest in memory, or as a string in a variable.
 static int store_digest(const char *destination, int flags, const u8 *digest, int size) {
   if (flags & HASHF_ENV) {
     if (*destination != '*') {

@@ -1,4 +1,4 @@
-// What commands that print a digest have in common.
+// Shared by commands that print a digest.
 #pragma once
 
 #include "shell/command.h"

@@ -21,7 +21,7 @@ namespace tarn {
 
 namespace {
 
-ulong base_address;  // added to what the user types
+ulong base_address;  // added to the addresses that the user types
 
 struct {
   ulong address, size, length;  // a size of 0: nothing displayed yet
@@ -31,7 +31,7 @@ struct {
   ulong address, size;
 } last_modified;
 
-// In loops whose steps are too short to serve the watchdog in each one.
+// Services the watchdog in every 65536th step of a loop whose steps are very short.
 void serve_now_and_then(ulong step) {
   if (!(step & 0xffff)) schedule();
 }
@@ -182,7 +182,7 @@ int do_mem_crc(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   return hash_command("crc32", 0, cmdtp, flag, argc - 1, argv + 1);
 }
 
-// Keeps a memory bus busy for somebody with an oscilloscope; only a reset ends it.
+// Reads memory forever, to watch the bus with an oscilloscope. Only a reset ends it.
 int do_mem_loop(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc < 3) return CMD_RET_USAGE;
   int size = cmd_get_data_size(argv[0], 4);

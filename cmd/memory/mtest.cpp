@@ -1,4 +1,4 @@
-// A simple test of RAM: a running pattern is written over a range and read back.
+// A simple test of RAM: writes consecutive numbers to a range and reads them back.
 #include <optional>
 
 #include "arch/image_layout.h"
@@ -20,13 +20,13 @@ struct Pattern {
   ulong value, step;
 };
 
-// Every second pass runs downwards from the inverse, so that each bit is tested with both values.
+// Every second pass starts from the inverse and counts down, so that each bit is tested with both values.
 Pattern pattern_of(ulong pattern, ulong iteration) {
   if (!(iteration & 1)) return {pattern, 1};
   return {long(pattern) >= 0 ? ~pattern : -pattern, -1ul};
 }
 
-// Returns the number of wrong words; nothing when interrupted.
+// Returns the number of wrong words, or nothing if interrupted.
 std::optional<ulong> test_pass(volatile u64 *start, ulong words, Pattern pattern) {
   printf("\rPattern %0*lX  Writing...%12s\b\b\b\b\b\b\b\b\b\b", 16, pattern.value, "");
   ulong value = pattern.value;

@@ -1,4 +1,5 @@
-// Commands that unpack memory: "unzip", "unlz4", "lzmadec", and "gzwrite" straight onto a block device.
+// Commands that decompress data in memory: "unzip", "unlz4" and "lzmadec" to memory, "gzwrite" directly to a block
+// device.
 #include <algorithm>
 #include <optional>
 
@@ -18,12 +19,12 @@ namespace {
 
 struct Unpacking {
   const u8 *input;
-  ulong input_room;  // the commands are not told how long their input is
+  ulong input_room;  // up to the end of memory: the commands aren't told how long their input is
   u8 *output;
-  ulong output_room;  // all that is free there, or less when the user says so
+  ulong output_room;  // up to the end of writable memory, or less if the user gave a size
 };
 
-// "source target [size]". Nothing after a message.
+// Parses "source target [size]". Returns nothing after printing a message.
 std::optional<Unpacking> read_operands(int argc, char *const argv[]) {
   Numbers numbers{argc, argv};
   ulong source = numbers.hex(1), target = numbers.hex(2), most = numbers.hex(3, ~0ul);

@@ -1,4 +1,5 @@
-// The "mdio" command: any register of a PHY, also of clause 45 and those behind the PHY driver's own access.
+// The "mdio" command: accesses any register of a PHY, including those of clause 45 and those that need the PHY driver's
+// own functions.
 #include <cstring>
 
 #include "cmd/number_range.h"
@@ -12,11 +13,11 @@
 namespace tarn {
 namespace {
 
-// What was asked for last. It serves for what is not given.
+// The operands of the last command. They are the defaults for those that are omitted.
 struct Request {
   char operation;
   bool extended;
-  bool has_devices;  // else registers as of clause 22
+  bool has_devices;  // false: registers as in clause 22
   NumberRange addresses, devices, registers;
   u16 data;
 };
@@ -104,7 +105,7 @@ bool parse_phy(int count, char *const words[], mii_dev **bus, Request *request) 
   return true;
 }
 
-// "rx" and "wx" name an Ethernet device whose PHY driver has an access of its own.
+// For "rx" and "wx": finds the PHY of an Ethernet device, whose driver must have functions for extended registers.
 bool select_extended(const char *ethname, mii_dev **bus, Request *request) {
   phy_device *phy = ethname ? mdio_phydev_for_ethname(ethname) : nullptr;
   if (!phy) return false;
@@ -117,7 +118,7 @@ bool select_extended(const char *ethname, mii_dev **bus, Request *request) {
   return true;
 }
 
-// The optional words are the first ones, so the line is read from its end.
+// Parses the operands from the last one to the first, because the first ones are optional.
 bool parse(int argc, char *const argv[], mii_dev **bus, Request *request) {
   if (request->extended && !select_extended(argc > 2 ? argv[2] : nullptr, bus, request)) return false;
   int left = argc - 2;
@@ -150,7 +151,7 @@ int do_mdio(const cmd_tbl *, int, int argc, char *const argv[]) {
     puts("Incorrect PHY address. Range should be 0-31\n");
     return CMD_RET_FAILURE;
   }
-  (void)miiphy_set_current_dev(bus->name);  // it exists
+  (void)miiphy_set_current_dev(bus->name);  // can't fail: the bus exists
   last = request;
   return request.operation == 'r' ? read_registers(bus, request) : write_registers(bus, request);
 }

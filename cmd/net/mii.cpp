@@ -1,4 +1,4 @@
-// The "mii" command: the standard registers of the PHYs on the current MDIO bus.
+// The "mii" command: accesses the standard registers of the PHYs on the current MDIO bus.
 #include "drivers/net/phy/mii.h"
 
 #include <cstring>
@@ -13,14 +13,14 @@
 namespace tarn {
 namespace {
 
-// What was asked for last. It serves for what is not given.
+// The operands of the last command. They are the defaults for those that are omitted.
 struct Request {
   NumberRange addresses, registers;
   u16 data, mask;
 };
 Request last;
 
-// For the addresses and registers asked for, as the current bus knows them.
+// One register of a PHY.
 struct Target {
   const char *bus;
   u8 address, reg;
@@ -33,7 +33,7 @@ struct Target {
   }
 };
 
-// Calls `act` for every register asked for, and `end_of_address` after the last of each PHY.
+// Calls `act` for every requested register, and `end_of_address` after the last one of each PHY.
 template <class Act, class End>
 int for_each_register(const char *bus, const Request &request, Act act, End end_of_address) {
   int result = CMD_RET_SUCCESS;

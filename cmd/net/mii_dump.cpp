@@ -17,7 +17,7 @@ struct Field {
   const char *name;
   Kind kind = Kind::kNumber;
 
-  // The speed is the one field whose two bits lie apart.
+  // The two bits of the speed aren't adjacent.
   uint mask() const {
     if (kind == Kind::kSpeed) return BMCR_SPEED100 | BMCR_SPEED1000;
     return (2u << high) - (1u << low);

@@ -1,4 +1,4 @@
-// The standard registers of a PHY in words.
+// Explains the contents of a PHY's standard registers.
 #pragma once
 
 #include "cmd/number_range.h"
@@ -6,7 +6,7 @@
 
 namespace tarn {
 
-constexpr uint kDumpedRegisters = 11;  // 0 to 5, 9 and 10 of them are described
+constexpr uint kDumpedRegisters = 11;  // only registers 0 to 5, 9 and 10 are described
 void mii_dump(const u16 (&values)[kDumpedRegisters], NumberRange registers);
 
 }  // namespace tarn

@@ -1,4 +1,4 @@
-// The commands that load files over the network, "ping", and "net" about the devices.
+// The commands that load files over the network, "ping", and "net", which shows the network devices.
 #include "net/net.h"
 
 #include <optional>
@@ -18,7 +18,7 @@
 namespace tarn {
 namespace {
 
-// What the operands ask for; nothing when there are more than there can be.
+// Parses the operands. Returns nothing if there are too many.
 std::optional<FetchRequest> read_request(proto_t protocol, int argc, char *const argv[]) {
   FetchRequest request{.network = {protocol}, .address = env_get_hex("loadaddr", image_load_addr)};
   if (argc > 3) return std::nullopt;

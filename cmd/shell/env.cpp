@@ -1,4 +1,4 @@
-// "env" and its relatives: what users and scripts do with the environment.
+// "env" and related commands, such as "setenv": show, change and save the environment.
 #include "env/env.h"
 
 #include <cstring>
@@ -26,7 +26,8 @@ const char *boolean_text(bool value) { return value ? "true" : "false"; }
 
 bool is_option(const char *argument) { return argument[0] == '-'; }
 
-// Takes the leading arguments that start with "-"; every letter must be accepted by `take`.
+// Removes the leading arguments that start with "-", and calls `take` for each of their letters. Returns false if
+// `take` rejects one.
 template <class Take>
 bool take_options(Arguments &arguments, Take take) {
   while (!arguments.empty() && arguments[0] && is_option(arguments[0])) {
@@ -45,7 +46,7 @@ bool take_force_option(Arguments &arguments, int &env_flag) {
   });
 }
 
-// Space-separated; null without memory.
+// Joins the words with spaces. Returns null after printing a message if memory runs out.
 HeapPtr<char> join(Arguments words) {
   size_t size = 0;
   for (const char *word : words) size += strlen(word) + 1;
@@ -97,7 +98,7 @@ int do_env_print(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   return missing;
 }
 
-// The body of "setenv" and of what else takes its operands.
+// Sets or deletes a variable. The arguments are those of "setenv".
 int _do_env_set(int flag, int argc, char *const argv[], int env_flag) {
   if (argc > 1 && !strncmp(argv[1], "-e", 2)) return do_env_set_efi(nullptr, flag, argc - 1, argv + 1);
   Arguments arguments{argv + 1, size_t(argc - 1)};
@@ -132,7 +133,7 @@ int do_env_edit(const cmd_tbl *, int, int argc, char *const argv[]) {
 
   char text[CLI_BUFFER_SIZE] = "";
   if (const char *value = env_get(argv[1])) {
-    // Offering only a part would lose the rest as soon as Enter is pressed.
+    // Don't offer only a part of the value: pressing Enter would lose the rest.
     if (strlen(value) > CLI_LINE_LENGTH) {
       printf("## Error: value of \"%s\" is too long to edit\n", argv[1]);
       return 1;
@@ -219,7 +220,7 @@ constexpr cmd_tbl cmd_env_sub[] = {
     {.name = "set", .cmd = do_env_set},         {.name = "exists", .cmd = do_env_exists},
 };
 
-// The whole command repeats on an empty line, whatever the sub-command.
+// Every sub-command can be repeated with an empty line.
 int do_env(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   return cmd_run_simple_subcommand(cmdtp, cmd_env_sub, flag, argc, argv);
 }

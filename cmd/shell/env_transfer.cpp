@@ -1,5 +1,5 @@
-// Moves the environment between the table and memory: as text, as a row of zero-terminated strings, or as the block
-// that is stored on media, with a checksum.
+// Exports variables to memory, and imports them from there: as text, as consecutive zero-terminated strings, or in the
+// format in which media store the environment, with a checksum.
 #include "env_transfer.h"
 
 #include <algorithm>
@@ -32,7 +32,7 @@ EnvFormat format_of(char letter) {
 
 char separator_of(EnvFormat format) { return format == EnvFormat::text ? '\n' : '\0'; }
 
-// The environment ends where a separator is followed by a zero byte; both count.
+// Returns the size of an environment in memory. It ends with a separator and a zero byte, which are included.
 size_t find_size(const char *data, char separator) {
   constexpr size_t kEnd = 2;
   const size_t room = std::min(mapped_at(ulong(data)), kLongestImport + kEnd), longest = room - std::min(room, kEnd);
@@ -108,7 +108,7 @@ int do_env_import(const cmd_tbl *, int, int argc, char *const argv[]) {
   }
 
   int names = std::max(argc - 2, 0);
-  // What takes the place of everything keeps its read-only variables, as at a start.
+  // If the import replaces everything, it may create read-only variables, like loading the environment at start-up.
   if (!himport_r(&env_htab, data, size, separator_of(format), delete_first ? HF_EXTERNAL : HF_NOCLEAR,
                  crlf_is_lf && format == EnvFormat::text, names, argv + 2)) {
     log_err(LOGC_NONE, "## Error: Environment import failed: errno = %d\n", env_errno);

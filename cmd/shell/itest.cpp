@@ -52,7 +52,8 @@ s64 number(const char *operand, int width) {
   return s64(width < 8 ? value & ((1ul << width * 8) - 1) : value);
 }
 
-// The text of an operand; "${name}" in quotes arrives here unexpanded. A variable without value is empty.
+// Returns the string that an operand means. The shell doesn't expand "${name}" in single quotes, so this function does.
+// Undefined variables are empty.
 std::string_view text(const char *operand) {
   if (*operand == '*') return text_in_memory(operand);
   if (*operand != '$') return operand;

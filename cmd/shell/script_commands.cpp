@@ -29,7 +29,7 @@ int do_exit(const cmd_tbl *, int, int argc, char *const argv[]) {
   return -2 - code;
 }
 
-// Up to three digits behind the point; anything else there makes the fraction worthless.
+// Converts up to three digits after the decimal point to milliseconds. Returns 0 if there is anything else among them.
 ulong fraction_milliseconds(const char *digits) {
   ulong milliseconds = 0;
   for (ulong unit = 100; unit && !at_line_end(digits); unit /= 10, ++digits) {

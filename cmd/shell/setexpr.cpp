@@ -1,4 +1,4 @@
-// "setexpr": arithmetic, memory contents, and substitution by regular expression into variables.
+// "setexpr": sets variables by arithmetic, from memory, or by replacing matches of a regular expression.
 #include <cstring>
 #include <string_view>
 
@@ -23,8 +23,8 @@ u64 number(const char *operand, int width) {
   return leading_hex(operand);
 }
 
-// Puts the replacement for one match together: "\0" is the match, "\1" to "\9" its groups. Groups behind the first
-// empty one are not replaced.
+// Builds the replacement for one match: "\0" is the match, "\1" to "\9" are its groups. References to the first empty
+// group and later ones are copied unchanged.
 bool build_replacement(BoundedText &out, std::string_view pattern, const cap *captures, int groups) {
   int usable = 1;
   while (usable <= groups && usable <= 9 && captures[usable].len > 0) ++usable;
@@ -45,7 +45,7 @@ bool build_replacement(BoundedText &out, std::string_view pattern, const cap *ca
   return true;
 }
 
-// Appends the text with its matches replaced; false after a message.
+// Appends the text with its matches replaced. Returns false after printing a message.
 bool substitute(BoundedText &out, const slre &expression, std::string_view text, const char *replacement, bool global) {
   auto buffer = HeapPtr<char>::zeroed(kReplacementSize);
   auto captures = HeapPtr<cap>::zeroed(size_t(expression.num_caps) + 1);
@@ -70,7 +70,7 @@ bool substitute(BoundedText &out, const slre &expression, std::string_view text,
     if (rest.empty()) break;
   }
   if (!found) {
-    puts(text.data());  // can be longer than one printf
+    puts(text.data());  // can be too long for printf
     puts(": No match\n");
     return false;
   }

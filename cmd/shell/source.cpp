@@ -1,4 +1,4 @@
-// "source": runs a script that lies in memory inside an image.
+// "source": runs a script from an image in memory.
 #include <cstring>
 
 #include "arch/image_layout.h"
@@ -14,7 +14,7 @@ int do_source(const cmd_tbl *, int, int argc, char *const argv[]) {
   const char *config = nullptr, *subimage = nullptr;
   ulong address = kTextBase;
   if (argc > 1) {
-    // Here a colon comes first: "addr:image" may hold a "#" of its own.
+    // Look for a colon first: in "addr:image", the image's name may contain a "#".
     const char *colon = strchr(argv[1], ':'), *hash = colon ? nullptr : strchr(argv[1], '#');
     const char *separator = colon ? colon : hash;
     if (colon) subimage = colon + 1;

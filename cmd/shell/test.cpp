@@ -35,7 +35,7 @@ struct Operator {
   int words;  // of the whole term
 };
 
-// The first row that fits wins: "! = x" compares two texts.
+// The first match is used: "! = x" compares the strings "!" and "x".
 constexpr Operator kOperators[] = {
     {1, "=", Operation::text_equal, 3},    {1, "!=", Operation::text_differs, 3},
     {1, "<", Operation::text_before, 3},   {1, ">", Operation::text_after, 3},
@@ -88,7 +88,7 @@ int do_test(const cmd_tbl *, int, int argc, char *const argv[]) {
   char *const *words = argv + 1;
   for (int left = argc - 1; left > 0;) {
     const Operator *op = find_operator(words, left);
-    // Scripts rely on this: "test ! env exists name" is true.
+    // Malformed conditions are true. Scripts rely on this, as in "test ! env exists name".
     if (!op || left < op->words) return 0;
     switch (op->operation) {
       case Operation::negate: negated = !negated; break;

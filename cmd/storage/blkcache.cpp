@@ -1,4 +1,4 @@
-// "blkcache": what the block cache achieves, and how large it may become.
+// "blkcache": shows the statistics of the block cache and limits its size.
 #include "common/text/format.h"
 #include "drivers/block/blk.h"
 #include "shell/command.h"

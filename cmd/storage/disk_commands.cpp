@@ -51,7 +51,7 @@ int print_table(uclass_id id, int devnum) {
 bool check_buffer(bool write, uclass_id id, int devnum, ulong address, ulong count) {
   const blk_desc *desc = blk_get_devnum_by_uclass_id(id, devnum);
   ulong bytes;
-  if (!desc) return true;  // the transfer tells
+  if (!desc) return true;  // the transfer reports this
   if (__builtin_mul_overflow(count, desc->blksz, &bytes)) bytes = ~0ul;
   return (write ? check_memory : check_target)(address, bytes);
 }
@@ -71,7 +71,7 @@ int transfer(bool write, char *const argv[], uclass_id id, int devnum) {
   return done == count ? CMD_RET_SUCCESS : CMD_RET_FAILURE;
 }
 
-// --- Images that lie raw in a partition ---
+// --- Images in a partition without a file system ---
 
 constexpr ulong kDefaultAddress = 0x89800000;
 
@@ -114,7 +114,7 @@ class RawImage {
  private:
   const void *data() const { return reinterpret_cast<const void *>(address_); }
 
-  // The image says itself how long it is, so each part of it has to ask for its place.
+  // The length comes from the image itself and is untrusted, so the target of each part is checked.
   bool read(lbaint_t first, lbaint_t count) {
     if (!count) return true;
     ulong start = address_ + first * desc_->blksz, bytes = count * desc_->blksz;
@@ -124,7 +124,7 @@ class RawImage {
     return false;
   }
 
-  // 0: this is no image.
+  // Returns the length that the image's header gives, or 0 after printing a message if this isn't a valid image.
   u64 find_length() {
     switch (genimg_get_format(data())) {
       case IMAGE_FORMAT_LEGACY: {

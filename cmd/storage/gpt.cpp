@@ -52,7 +52,7 @@ int set_partition_variables(int part, const disk_partition &info) {
   return env_set("gpt_partition_name", info.name);
 }
 
-// Every kind of table is asked, whichever the disk carries.
+// Tries all types of partition tables, not only the type that was detected on the disk.
 int gpt_setenv(blk_desc *desc, const char *name) {
   disk_partition info;
   for (const part_driver &driver : part_driver_entries())

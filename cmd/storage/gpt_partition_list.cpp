@@ -17,7 +17,7 @@ namespace {
 
 constexpr size_t kLongestText = 15281;
 
-// Takes the part of `text` up to the separator out of it.
+// Removes the part of `text` up to the separator, and returns it.
 std::string_view cut(std::string_view *text, char separator) {
   size_t end = std::min(text->find(separator), text->size());
   std::string_view part = text->substr(0, end);
@@ -39,7 +39,8 @@ bool has_piece(std::string_view pieces, std::string_view wanted) {
   return false;
 }
 
-// Stores a value, or what the variable that it names holds. False when it is too long.
+// Stores a value. "${name}" means the value of that variable, which gets a new GUID if it is unset. Returns false if
+// the value is too long or the variable can't be set.
 template <size_t Size>
 bool store(std::string_view value, char (&out)[Size]) {
   char name[64];
@@ -61,7 +62,7 @@ bool store(std::string_view value, char (&out)[Size]) {
   return true;
 }
 
-// A number of bytes as whole blocks.
+// Converts a number of bytes to whole blocks.
 bool store_blocks(const blk_desc *desc, const char *text, lbaint_t *blocks) {
   char *end;
   if (!*text) return false;
@@ -74,7 +75,7 @@ bool parse_partition(const blk_desc *desc, std::string_view pieces, bool last, d
   auto uuid = find_value(pieces, "uuid"), type = find_value(pieces, "type");
   char number[64];
   if (!name || !store(*name, partition->name) || !size || !store(*size, number)) return false;
-  // Only the last partition can have "the rest".
+  // Only the last partition can get the rest of the disk.
   bool rest = !strcmp(number, "-") || !strcmp(number, "0");
   if (rest ? !last : !store_blocks(desc, number, &partition->size) || !partition->size) return false;
   if (start && (!store(*start, number) || !store_blocks(desc, number, &partition->start))) return false;

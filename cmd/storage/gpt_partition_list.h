@@ -14,8 +14,8 @@ struct PartitionList {
   int count;
 };
 
-// 0, -ENODATA without a text, -EINVAL when it is incomplete or malformed, -E2BIG or -ENOMEM. A value "${name}" stands
-// for the variable, which gets a new GUID when it is unset.
+// Returns 0, -ENODATA if there is no text, -EINVAL if it is incomplete or malformed, -E2BIG or -ENOMEM. A value
+// "${name}" means that of the variable, which gets a new GUID if it is unset.
 [[nodiscard]] int parse_partition_list(const blk_desc *desc, const char *text, PartitionList *list);
 
 }  // namespace tarn

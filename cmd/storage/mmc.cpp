@@ -14,12 +14,12 @@
 namespace tarn {
 namespace {
 
-int curr_device = -1, curr_hwpart = 0;  // as "mmc dev" chose them, whatever others did in between
+int curr_device = -1, curr_hwpart = 0;  // selected by "mmc dev", independent of what other code accesses
 
 int result(bool success) { return success ? CMD_RET_SUCCESS : CMD_RET_FAILURE; }
 const char *ok_or_error(bool ok) { return ok ? "OK" : "ERROR"; }
 
-// The card with that number when it is an eMMC; complains with `message` otherwise.
+// Returns the card with this number if it is an eMMC. Otherwise returns null; for an SD card, prints `message`.
 mmc *emmc_device(int number, const char *message) {
   mmc *card = init_mmc_device(number, false);
   if (!card || !is_sd(card)) return card;
@@ -65,7 +65,7 @@ bool write_protected(const blk_desc *area) {
   return true;
 }
 
-// `transfer` gets the card's area, its blocks and the memory that the operands name.
+// Parses the operands, and calls `transfer` with the current hardware partition, the blocks and the memory address.
 template <int (*transfer)(blk_desc *area, const CardBlocks &range, ulong address)>
 int with_memory(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 4) return CMD_RET_USAGE;
@@ -117,7 +117,7 @@ int do_mmc_part(const cmd_tbl *, int, int, char *const[]) {
     printf("get mmc type error!\n");
     return CMD_RET_FAILURE;
   }
-  blk_forget(area);  // it may not have been readable before
+  blk_forget(area);  // the partition table may have been unreadable before
   part_print(area);
   return CMD_RET_SUCCESS;
 }

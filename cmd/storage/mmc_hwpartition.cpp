@@ -18,7 +18,7 @@ bool take(Words &words, const char *word) {
   return true;
 }
 
-// "wrrel on" or "wrrel off", behind the first word.
+// Parses the word after "wrrel": "on" or "off".
 template <class Part>
 bool parse_reliability(Words &words, Part &part) {
   part.wr_rel_change = 1;
@@ -26,7 +26,7 @@ bool parse_reliability(Words &words, Part &part) {
   return part.wr_rel_set || take(words, "off");
 }
 
-// What is left of the space for enhanced areas, in blocks.
+// Returns how much space is left for enhanced areas, in blocks.
 uint remaining_space(mmc *card, const mmc_hwpart_conf &conf) {
   ExtCsd ext;
   if (mmc_send_ext_csd(card, ext.byte)) return 0;

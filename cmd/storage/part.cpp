@@ -1,4 +1,4 @@
-// "part": what a disk is divided into, for people and scripts.
+// "part": shows a disk's partitions, or stores their properties in variables.
 #include "drivers/block/partitions/part.h"
 
 #include <algorithm>
@@ -19,14 +19,14 @@ namespace {
 
 using Arguments = std::span<char *const>;
 
-// Prints the text or, when a name follows, stores it in that variable.
+// Prints the text, or stores it in `variable` if that isn't null.
 int deliver(const char *text, const char *variable) {
   if (variable) return env_set(variable, text) ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
   printf("%s\n", text);
   return CMD_RET_SUCCESS;
 }
 
-// Null without it: scripts ask whether there is one.
+// Returns null if there is no such device. Prints no message then, because scripts use this as a test.
 blk_desc *find_device(char *const argv[]) {
   blk_desc *desc;
   return blk_get_device_by_str(argv[1], argv[2], &desc) < 0 ? nullptr : desc;
@@ -104,7 +104,8 @@ int do_part_set(const cmd_tbl *, int, int argc, char *const argv[]) {
   if (argc != 4) return CMD_RET_USAGE;
   blk_desc *desc;
   int found = blk_get_device_by_str(argv[1], argv[2], &desc);
-  if (found == -ENODEV) printf("** Bad device specification %s %s **\n", argv[1], argv[2]);  // others are told already
+  // All other errors have been reported already.
+  if (found == -ENODEV) printf("** Bad device specification %s %s **\n", argv[1], argv[2]);
   if (found < 0) return CMD_RET_FAILURE;
   blk_forget(desc);
   desc->part_type = part_get_type_by_name(argv[3]);

@@ -14,7 +14,7 @@
 namespace tarn {
 namespace {
 
-int usb_stor_curr_dev = 0;  // for the sub-commands that move blocks
+int usb_stor_curr_dev = 0;  // for the sub-commands that read and write blocks
 
 int do_usb_start() {
   bootstage_mark_name(BOOTSTAGE_ID_ALLOC, "usb_start");

@@ -81,7 +81,7 @@ void usb_display_desc(const usb_device *udev) {
   } else {
     printf(" - Class: (from Interface) %s\n", interface_class);
   }
-  // USB 3 gives the size as a power of two.
+  // USB 3 devices give the size as an exponent of two.
   bool as_exponent = desc.bcdUSB >= 0x0300 && desc.bMaxPacketSize0 < 31;
   printf(" - PacketSize: %d  Configurations: %d\n", as_exponent ? 1 << desc.bMaxPacketSize0 : desc.bMaxPacketSize0,
          desc.bNumConfigurations);
@@ -130,7 +130,7 @@ void usb_display_config(usb_device *udev) {
 
 // --- All devices ---
 
-// Boot devices and disks are below USB devices, but are none.
+// Boot devices and disks are children of USB devices, but aren't USB devices themselves.
 bool is_usb_device(const udevice *dev) {
   uclass_id id = device_get_uclass_id(dev);
   return device_active(dev) && usb_device_of(dev) && id != UCLASS_BOOTDEV && id != UCLASS_USB_EMUL && id != UCLASS_BLK;

@@ -1,4 +1,4 @@
-// "coninfo": the console's devices and the files that use them.
+// "coninfo": the console's devices, and which of them stdin, stdout and stderr use.
 #include "common/console/console.h"
 
 #include "common/text/format.h"

@@ -15,7 +15,7 @@ namespace {
 
 constexpr rtc_time kDefaultTime = {.tm_mday = 1, .tm_mon = 1, .tm_year = 2000, .tm_wday = 6};
 
-// Takes two digits off the front; false when there are none or they exceed `most`.
+// Removes two digits from the front of the text. Returns false if they are missing or out of range.
 bool cnvrt2(std::string_view *text, int least, int most, int *value) {
   if (text->size() < 2 || !is_digit((*text)[0]) || !is_digit((*text)[1])) return false;
   int number = ((*text)[0] - '0') * 10 + (*text)[1] - '0';
@@ -25,7 +25,7 @@ bool cnvrt2(std::string_view *text, int least, int most, int *value) {
   return true;
 }
 
-// MMDDhhmm[[CC]YY][.ss]; what is not given stays as it is in `time`, but for the seconds.
+// Parses MMDDhhmm[[CC]YY][.ss]. An omitted century or year stays as in `time`; omitted seconds are 0.
 bool mk_date(std::string_view text, rtc_time *time) {
   int second = 0;
   if (size_t dot = text.find('.'); dot != text.npos) {

@@ -1,5 +1,5 @@
-// Routing of standard input, output and error: nowhere before the console exists, then straight to the console's serial
-// port, and once start-up has built them, over the device sets of the three files.
+// Routes standard input, output and error. Before the console exists, output is dropped. Then characters go directly to
+// the serial port and, later in start-up, to the set of devices that each of the three files has.
 #include "common/console/console.h"
 
 #include <cstdarg>
@@ -17,11 +17,11 @@ namespace {
 
 constexpr int kCtrlC = 3;
 
-stdio_dev **console_devices[MAX_FILES];  // the sets, on the heap
+stdio_dev **console_devices[MAX_FILES];  // the sets of devices, on the heap
 int cd_count[MAX_FILES];
 stdio_dev *tstcdev;  // the input device that last had a character
 
-// Asked for before relocation too, when zero-initialised variables must not be written.
+// Also used before relocation, when zero-initialised variables must not be written.
 [[gnu::section(".data")]] int ctrlc_was_pressed = 0;
 [[gnu::section(".data")]] int ctrlc_disabled = 0;
 
@@ -48,7 +48,7 @@ void console_flush(int file) {
 }
 
 int console_tstc(int file) {
-  // A device may wait, and what it calls must not swallow a character by asking for ctrl-c.
+  // The device's function may wait, and must not consume a character by checking for Ctrl-C meanwhile.
   int previous = disable_ctrlc(1);
   ScopeExit restore{[=] { disable_ctrlc(previous); }};
   for (stdio_dev *dev : console_file_devices(file)) {
@@ -131,7 +131,7 @@ void fputs(int file, const char *text) {
 }
 
 int ctrlc() {
-  schedule();  // everything that works for long asks this
+  schedule();  // every long operation calls this function
   if (ctrlc_disabled || !gd->have_console || !tstc()) return 0;
   if (getchar() != kCtrlC) return 0;
   ctrlc_was_pressed = 1;
@@ -199,7 +199,7 @@ int iomux_doenv(int file, const char *device_names) {
   }
   if (!used) return 1;
 
-  // The new set must be in place before the devices that left are stopped: stopping may print.
+  // The new set must be in place before the devices that are no longer used are stopped: stopping may print.
   HeapPtr<stdio_dev *> old{std::exchange(console_devices[file], set.release())};
   int old_count = std::exchange(cd_count[file], used);
   for (int i = 0; i < old_count; i++) {

@@ -1,5 +1,5 @@
-// Every character the loader prints or reads: named character devices, of which each of the three standard files uses
-// a set, and the C-like functions over them. Before the sets exist, characters go straight to the console's port.
+// Console input and output. Each of the three standard files uses a set of named character devices; the functions are
+// similar to those of C. Before the sets exist, characters go directly to the console's port.
 #pragma once
 
 #include <optional>
@@ -18,15 +18,16 @@ enum stdio_flags : int {
 };
 
 enum stdio_file : int { stdin_file, stdout_file, stderr_file, MAX_FILES };
-inline constexpr const char *stdio_names[MAX_FILES] = {"stdin", "stdout", "stderr"};  // their variables, too
+// These are also the names of the environment variables that list the devices of each file.
+inline constexpr const char *stdio_names[MAX_FILES] = {"stdin", "stdout", "stderr"};
 
-// Every operation but getc of an input device may be absent.
+// All operations are optional, except `getc` of an input device.
 struct stdio_dev {
   int flags;
   int ext;
   char name[32];
-  int (*start)(stdio_dev *dev);  // joins its first file
-  void (*stop)(stdio_dev *dev);  // has left its last file
+  int (*start)(stdio_dev *dev);  // before a file uses it, unless another file already does
+  void (*stop)(stdio_dev *dev);  // after the last file has stopped using it
   void (*putc)(stdio_dev *dev, char c);
   void (*puts)(stdio_dev *dev, const char *text);
   void (*flush)(stdio_dev *dev);
@@ -36,7 +37,7 @@ struct stdio_dev {
   list_head list;
 };
 
-// Where characters go before the sets exist, and what the device "serial" stands for. It works before relocation.
+// The port that is used before the sets exist, and by the device "serial". It works before relocation.
 struct console_port {
   void (*putc)(char c);
   void (*puts)(const char *text);
@@ -48,7 +49,7 @@ LINKER_LIST(console_port, console_port)
 #define CONSOLE_PORT(entry) LINKER_LIST_ENTRY(::tarn::console_port, console_port, entry)
 inline const console_port &the_console_port() { return console_port_entries().front(); }
 
-// Brings devices into being that are only looked for when somebody names them: registers the device, or returns false.
+// Finds devices that are only registered when they are asked for by name. `find` registers the device or returns false.
 struct console_finder {
   bool (*find)(const char *name);
 };
@@ -61,10 +62,12 @@ void puts(const char *text);
 void flush();
 int tstc();
 int getchar();
-std::optional<char> term_get_char(ulong patience_us);  // what the terminal sends by itself, behind other characters
-void fputs(int file, const char *text);                // also while the console is silent
+// Returns the next character if it arrives in time. For characters that a terminal sends in one go, such as the rest of
+// an escape sequence.
+std::optional<char> term_get_char(ulong patience_us);
+void fputs(int file, const char *text);  // even if the console is silent
 
-// Ctrl-C. Asking consumes one waiting character, whatever it is.
+// Returns 1 if Ctrl-C was pressed. Consumes one waiting character, whichever it is.
 int ctrlc();
 int disable_ctrlc(int disable);  // returns the previous setting
 int had_ctrlc();

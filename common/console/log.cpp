@@ -44,7 +44,7 @@ bool log_passes_filters(const log_device *ldev, const log_rec &rec) {
   return false;
 }
 
-// Formats the message only when a device takes it.
+// Formats the message only if a device accepts it.
 void log_dispatch(log_rec *rec, const char *fmt, va_list args) {
   char text[kLongestMessage];
   for (log_device &ldev : log_devices()) {
@@ -82,7 +82,7 @@ int _log_unchecked(log_category_t cat, int level, const char *file, int line, co
     return -ENOSYS;
   }
 
-  // A log device that logs would never come to an end.
+  // Messages that a log device itself causes are dropped: logging them would never end.
   if (gd->processing_msg) return 0;
   gd->processing_msg = true;
   va_start(args, fmt);

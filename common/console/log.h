@@ -1,13 +1,13 @@
-// Diagnostics: every message has a category (which part of the system speaks) and a level, and reaches the log devices
-// whose filters let it through.
+// Diagnostics: every message has a category (the part of the system that it comes from) and a level, and is sent to the
+// log devices whose filters let it through.
 //
 //   log_err(LOGC_BOARD, "no memory node\n");
 //   log_warning(UCLASS_MMC, "voltage %d not supported\n", millivolts);
 //   dev_err(dev, "failed to enable clock\n");       -> "serial_vexa serial@400e0000: failed to enable clock"
 //
-// The last form comes with drivers/core/device.h.
+// dev_err() is declared in drivers/core/device.h.
 //
-// Messages of the debug levels are checked by the compiler but not built in.
+// Debug messages are checked by the compiler, but not part of the image.
 #pragma once
 
 #include "common/text/checked_format.h"
@@ -38,7 +38,7 @@ enum log_level_t : int {
 // A device class is a category too: drivers log under their class.
 enum log_category_t : int {
   LOGC_CONT = -1,   // same as the previous message
-  LOGC_NONE = 136,  // the classes come first
+  LOGC_NONE = 136,  // lower numbers are device classes
   LOGC_ARCH,
   LOGC_BOARD,
   LOGC_CORE,
@@ -112,7 +112,7 @@ struct log_device;
 struct log_driver {
   const char *name;
   int (*emit)(log_device *ldev, log_rec *rec);
-  u16 flags;  // of the new log device
+  u16 flags;  // initial flags of the log device
 };
 LINKER_LIST(log_driver, log_driver)
 #define LOG_DRIVER(entry) LINKER_LIST_ENTRY(::tarn::log_driver, log_driver, entry)
@@ -148,10 +148,10 @@ struct log_filter {
 [[nodiscard]] int log_remove_filter(const char *drv_name, int filter_num);
 log_device *log_device_find_by_name(const char *drv_name);
 
-// Gives the categories below LOGC_NONE their names.
+// Names the categories below LOGC_NONE, which are device classes.
 struct log_classes {
-  const char *(*name)(int category);  // null when there is none
-  int (*find)(const char *name);      // -1 when there is none
+  const char *(*name)(int category);  // null if it has none
+  int (*find)(const char *name);      // -1 if there is none
 };
 LINKER_LIST(log_classes, log_classes)
 #define LOG_CLASSES(entry) LINKER_LIST_ENTRY(::tarn::log_classes, log_classes, entry)

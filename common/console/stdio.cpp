@@ -31,7 +31,7 @@ int stdio_register_dev(const stdio_dev *dev, stdio_dev **devp) {
   auto copy = HeapPtr<stdio_dev>::zeroed();
   if (!copy) return -ENODEV;
   *copy = *dev;
-  if (!devs.next) stdio_init_tables();  // a port probed before the console's own start-up
+  if (!devs.next) stdio_init_tables();  // a port was probed before the console was set up
   list_add_tail(&copy->list, &devs);
   if (devp) *devp = copy.get();
   copy.release();

@@ -1,4 +1,4 @@
-// A stable merge sort that needs no memory but the links.
+// A stable merge sort that needs no memory apart from the links.
 #include "common/containers/list_sort.h"
 
 #include "common/text/format.h"
@@ -27,7 +27,7 @@ list_head *merge(void *context, Compare compare, list_head *a, list_head *b) {
 void list_sort(void *context, list_head *list, Compare compare) {
   if (list_empty(list)) return;
   list->prev->next = nullptr;
-  // parts[n] is empty or a sorted list of 2^n records; the last entry takes everything beyond.
+  // parts[n] is empty or a sorted list of 2^n records; the last one can be longer.
   list_head *parts[kMaxLevel + 1]{};
   for (list_head *entry = list->next; entry;) {
     list_head *next = entry->next, *part = entry;
@@ -50,7 +50,7 @@ void list_sort(void *context, list_head *list, Compare compare) {
   list_head *previous = list;
   list->next = sorted;
   for (list_head *entry = sorted; entry; entry = entry->next) {
-    // Gives the callback a chance to serve the watchdog during a long walk.
+    // Gives the callback a chance to service the watchdog during a long walk.
     compare(context, entry, entry);
     entry->prev = previous;
     previous = entry;

@@ -5,7 +5,7 @@
 
 namespace tarn {
 
-// `compare` returns more than 0 when `a` belongs behind `b`.
+// `compare` returns a positive number if `a` belongs after `b`.
 void list_sort(void *context, list_head *list, int (*compare)(void *context, const list_head *a, const list_head *b));
 
 }  // namespace tarn

@@ -1,4 +1,5 @@
-// Decompression into memory. Each function gets the room at the destination and returns what it has produced.
+// Decompression into memory. The pointers to sizes are for input and output: `lenp` first points to the size of the
+// compressed data, the others to that of the destination; afterwards, all of them point to the size of the output.
 #pragma once
 
 #include "lib/types.h"

@@ -7,7 +7,7 @@ namespace tarn {
 namespace {
 
 constexpr size_t kDecoderMemory = 64 * KiB;  // state and a 32 KiB window
-constexpr size_t kStep = 1 * MiB;            // output between two looks at the periodic work
+constexpr size_t kStep = 1 * MiB;            // output between two calls of schedule()
 constexpr u64 kLargestCount = 0xffffffff;
 
 }  // namespace

@@ -47,8 +47,9 @@ int unpack(ByteView packed, char *to, size_t room) {
                       int(std::min(room, kLargestInt)));
 }
 
-// The decoder scribbles some bytes behind what it unpacks, where somebody else's data may lie. Negative also when the
-// result doesn't fit.
+// Decompresses the last blocks by way of another buffer: the decoder may also overwrite some bytes after its output,
+// where other data may be. After earlier blocks, the output of the next ones replaces these bytes. Returns a negative
+// number on errors, including output that doesn't fit.
 int unpack_aside(ByteView packed, char *to, size_t room) {
   HeapPtr<char> aside{static_cast<char *>(malloc(room))};
   const int size = aside ? unpack(packed, aside.get(), room) : -1;
@@ -87,7 +88,8 @@ int ulz4fn(const void *src, size_t srcn, void *dst, size_t *dstn) {
       if (copied < size) return -ENOBUFS;
     } else {
       int ret = is_near_end(in, checksum) ? unpack_aside(*data, to, std::min(left, largest_block(*header))) : -1;
-      if (ret < 0) ret = unpack(*data, to, left);  // as much as there is room for
+      // Also after an error of unpack_aside(), so that `to` gets what can be decompressed.
+      if (ret < 0) ret = unpack(*data, to, left);
       if (ret < 0) return -EPROTO;
       produced += ret;
     }

@@ -9,33 +9,35 @@
 namespace tarn {
 namespace {
 
-// With the numbers that the LZMA SDK gave them.
+// The codes of the LZMA SDK.
 enum Result { kDone = 0, kDamaged = 1, kNoMemory = 2, kUnsupported = 4, kInputEnds = 6, kOutputFull = 7 };
 
 struct LzmaHeader {
   u8 properties;  // (position bits * 5 + literal position bits) * 9 + previous byte's bits
   le32 dictionary_size;
   le64 size;
-  u8 zero;  // the data begin with it
+  u8 zero;  // the first byte of the data
 };
 static_assert(sizeof(LzmaHeader) == 14);
 constexpr u64 kUnknownSize = ~0ull;
 constexpr u32 kSmallestDictionary = 4 * KiB;
 constexpr u32 kEndMark = ~0u;  // in place of a distance
 
-// How probable a 0 is, in 1/2048. Each place where a bit can stand has its own, which follows the bits found there.
+// The probability that a bit is 0, in units of 1/2048. Each context in which a bit can occur has its own, which adapts
+// to the bits decoded there.
 using Chance = u16;
 constexpr uint kEven = 1024, kCertain = 2048;
 
-// The data are one long number. The range in which it lies is divided in proportion to the chances of the next bit, and
-// the part that holds the number tells the bit. All is inlined, so that this stays in registers.
+// A range decoder. The data is one long number, which lies in a known range. This range is divided in proportion to the
+// probabilities of the next bit, and the part that contains the number gives the bit. Everything is inlined to keep the
+// state in registers.
 class BitDecoder {
  public:
   explicit BitDecoder(ByteView data) : data_{data} {
     for (int i = 0; i < 4; i++) take_byte();
   }
   bool is_starved() const { return taken_ > data_.size(); }
-  bool is_at_end() const { return !number_; }  // every whole stream leaves 0
+  bool is_at_end() const { return !number_; }  // complete streams end with 0
 
   [[gnu::always_inline]] bool bit(Chance &zero) {
     const u32 part = range_ / kCertain * zero;
@@ -58,7 +60,7 @@ class BitDecoder {
     refill();
     return one;
   }
-  // A number, whose bits' places depend on the bits before them.
+  // Decodes a number, starting with its highest bit. The context of each bit depends on the bits before it.
   [[gnu::always_inline]] uint bits(uint count, Chance *chances) {
     uint place = 1;
 #pragma GCC unroll 8
@@ -92,7 +94,7 @@ class BitDecoder {
   u32 range_ = ~0u, number_ = 0;
 };
 
-// What the last symbols were: up to 6 the last one was a literal, else a match.
+// The state depends on the types of the last symbols: below 7, the last one was a literal, otherwise a match.
 constexpr uint kStates = 12, kFirstAfterMatch = 7;
 constexpr uint kPositions = 16;
 
@@ -109,8 +111,8 @@ struct Chances {
   Chance literals[][0x300];
 };
 
-// A literal behind a match differs from the byte that would have continued it: up to the first bit that does, the bits
-// have places of their own.
+// Decodes a literal that follows a match. It differs from the byte that would have continued the match, so the bits up
+// to the first different one have contexts of their own.
 [[gnu::always_inline]] inline uint decode_other_than(uint expected, BitDecoder &in, Chance *chances) {
   uint place = 1, table = 0x100;
   while (place < 0x100) {
@@ -129,7 +131,7 @@ struct Chances {
   return 18 + in.bits(8, chances.long_ones);
 }
 
-// The distance less 1. Its slot tells the two highest bits, and how many follow.
+// Returns the distance minus 1. The slot gives its two highest bits, and the number of bits after them.
 [[gnu::always_inline]] inline u32 decode_distance(BitDecoder &in, Chances &chances, uint length) {
   const uint slot = in.bits(6, chances.slots[std::min(length, 5u) - 2]);
   if (slot < 4) return slot;
@@ -144,12 +146,12 @@ struct Chances {
 }
 
 int decode(const LzmaHeader &header, Chances &chances, ByteView data, u8 *out, size_t room, size_t *produced) {
-  constexpr size_t kStep = 1 * MiB;  // between two looks at the periodic work
+  constexpr size_t kStep = 1 * MiB;  // output between two calls of schedule()
   const uint previous_bits = header.properties % 9;
   const uint literal_mask = (1 << header.properties / 9 % 5) - 1, position_mask = (1 << header.properties / 45) - 1;
   const u32 dictionary_size = std::max<u32>(header.dictionary_size, kSmallestDictionary);
   BitDecoder in{data};
-  u32 distances[4] = {};  // of the last matches, less 1, the latest first
+  u32 distances[4] = {};  // of the last matches, minus 1, the latest first
   uint state = 0;
   size_t at = 0, pause = 0;
   auto end = [&](Result result) {
@@ -176,7 +178,7 @@ int decode(const LzmaHeader &header, Chances &chances, ByteView data, u8 *out, s
     }
 
     const bool repeated = in.bit(chances.repeated[state]);
-    uint chosen = 3;  // of the distances; a new one takes the place of the last
+    uint chosen = 3;  // index of the distance; a new one replaces the oldest
     bool single = false;
     if (repeated) {
       if (!in.bit(chances.not_latest[state])) chosen = 0;
@@ -187,7 +189,7 @@ int decode(const LzmaHeader &header, Chances &chances, ByteView data, u8 *out, s
     LengthChances &lengths = repeated ? chances.repeated_lengths : chances.new_lengths;
     const uint length = single ? 1 : decode_length(in, lengths, position);
     const u32 distance = repeated ? distances[chosen] : decode_distance(in, chances, length);
-    for (uint i = 3; i; i--) {  // faster than a loop from "chosen" on
+    for (uint i = 3; i; i--) {  // faster than a loop that starts at `chosen`
       if (i <= chosen) distances[i] = distances[i - 1];
     }
     distances[0] = distance;

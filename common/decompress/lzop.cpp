@@ -1,4 +1,4 @@
-// lzop files: a header, then blocks that are packed or stored.
+// lzop files: a header, then blocks that are compressed or stored.
 #include <lzo/lzo1x.h>
 
 #include "arch/foreign_call.h"

@@ -6,7 +6,7 @@
 namespace tarn {
 namespace {
 
-// Where nothing is moved, any address does.
+// The address for transfers of size 0, which must not be null.
 u8 *const kNowhere = reinterpret_cast<u8 *>(kCacheLine);
 
 HeapPtr<u8> bounce_buffer(size_t size, const DmaReach &reach) {
@@ -15,7 +15,8 @@ HeapPtr<u8> bounce_buffer(size_t size, const DmaReach &reach) {
   return buffer;
 }
 
-// A partly foreign line would lose what its owner writes during the transfer, or undo what the device wrote.
+// If a cache line of the buffer also contains other data, changes of that data during the transfer would be lost, or
+// overwrite what the device has written.
 bool has_its_own_lines(const void *buffer, size_t size) {
   return reinterpret_cast<ulong>(buffer) % kCacheLine == 0 && size % kCacheLine == 0;
 }

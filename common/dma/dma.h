@@ -1,4 +1,4 @@
-// Memory that a device reads or writes by itself, behind the processor's caches. One transfer of a driver:
+// Memory that devices read and write directly, bypassing the processor's caches. A driver's transfer looks like this:
 //
 //   auto transfer = DmaTransfer::from_device(buffer, size, kReach);  // any memory of the caller's
 //   if (!transfer) return -ENOMEM;
@@ -6,8 +6,9 @@
 //   ... start the device and wait for it ...
 //   transfer.finish(received);  // now `buffer` has the data
 //
-// Memory that driver and device share for longer, such as rings of descriptors, comes from `dma_zeroed`, and each
-// change of hands is said with `clean_for_device` (written by us) and `refresh_from_device` (written by the device).
+// Memory that driver and device share for longer, such as rings of descriptors, comes from `dma_zeroed`. The driver
+// calls `clean_for_device` after it has written to such memory, and `refresh_from_device` before it reads what the
+// device has written.
 #pragma once
 
 #include <cstring>
@@ -17,7 +18,8 @@
 
 namespace tarn {
 
-// Memory in whole cache lines of its own; null when there is none left. Its contents are undefined.
+// Allocates memory that shares no cache lines with other data. Its contents are undefined. Returns null if memory is
+// exhausted.
 template <class T = u8>
 HeapPtr<T> dma_buffer(size_t count = 1, size_t alignment = kCacheLine) {
   size_t bytes;
@@ -26,21 +28,23 @@ HeapPtr<T> dma_buffer(size_t count = 1, size_t alignment = kCacheLine) {
   return HeapPtr<T>{static_cast<T *>(memalign(alignment, align_up(bytes, kCacheLine)))};
 }
 
-// Where a device finds memory of ours. Those with addresses of 32 bits take the lower half: the heap lies below 4 GiB.
+// The address by which a device accesses memory. Devices with 32-bit addresses use the lower half, as the heap is below
+// 4 GiB.
 inline u64 address_for_device(const void *memory) { return reinterpret_cast<u64>(memory); }
 
-// What the processor has written reaches memory. Afterwards the caches hold nothing that could be written back later.
+// Writes the processor's changes back to memory. Afterwards, the caches hold nothing that could be written back later.
 inline void clean_for_device(const void *data, size_t size) {
   flush_dcache_range(reinterpret_cast<ulong>(data), reinterpret_cast<ulong>(data) + size);
 }
 
-// What the device has written becomes visible. Works on whole cache lines: no unwritten data of ours may share them.
+// Makes what the device has written visible to the processor. Works on whole cache lines: the processor's changes to
+// other data in them would be lost.
 inline void refresh_from_device(const void *data, size_t size) {
   ulong start = reinterpret_cast<ulong>(data);
   invalidate_dcache_range(align_down(start, kCacheLine), align_up(start + size, kCacheLine));
 }
 
-// The same, zeroed for both sides.
+// Like dma_buffer, but the memory is zeroed, for the device as well.
 template <class T = u8>
 HeapPtr<T> dma_zeroed(size_t count = 1, size_t alignment = kCacheLine) {
   HeapPtr<T> memory = dma_buffer<T>(count, alignment);
@@ -50,14 +54,14 @@ HeapPtr<T> dma_zeroed(size_t count = 1, size_t alignment = kCacheLine) {
   return memory;
 }
 
-// Gives memory back that a device has written to. Whoever gets it next must not find in the caches what was there
-// before.
+// Frees memory that a device has written to. Its old contents are removed from the caches, where the next owner would
+// find them.
 inline void dma_free(void *memory, size_t size) {
   if (memory) refresh_from_device(memory, size);
   free(memory);
 }
 
-// What a device can address: RAM, but not what else the processor reads like it.
+// The memory that a device can access: RAM, but not other memory that the processor can read, such as mapped flash.
 struct DmaReach {
   u64 end = ~u64{0};     // the first address beyond it
   size_t alignment = 1;  // of a buffer's start
@@ -65,9 +69,9 @@ struct DmaReach {
 };
 constexpr DmaReach kFirst4GiB{.end = 4 * GiB};
 
-// One transfer between the caller's memory and a device. Where that memory doesn't suit, it goes by way of a buffer
-// that does, as large as the transfer: cut long ones into pieces when `goes_directly` says no. The device must be done,
-// or stopped, before the object is finished or dropped.
+// One transfer between the caller's memory and a device. If the device can't use that memory, the data goes through
+// another buffer of the same size: split long transfers if `goes_directly` returns false. Before the object is finished
+// or destroyed, the device must have finished or been stopped.
 class DmaTransfer {
  public:
   static DmaTransfer to_device(const void *data, size_t size, const DmaReach &reach = {});
@@ -82,17 +86,18 @@ class DmaTransfer {
   DmaTransfer &operator=(DmaTransfer &&other);
   ~DmaTransfer() { finish(0); }
 
-  explicit operator bool() const { return memory_; }  // false: no memory within reach
+  explicit operator bool() const { return memory_; }  // false: no usable memory could be allocated
   u64 address() const { return address_for_device(memory_); }
   size_t size() const { return size_; }
 
-  // The device is done. What it has written is in the caller's buffer; of a short transfer only the first bytes count.
+  // Ends the transfer after the device has finished: its data is then in the caller's buffer. After a short transfer,
+  // only the first `received` bytes are valid.
   void finish() { finish(size_); }
   void finish(size_t received);
 
  private:
   u8 *memory_ = nullptr;         // what the device uses: the caller's memory or `bounce_`
-  void *destination_ = nullptr;  // of data from the device, until the transfer is finished
+  void *destination_ = nullptr;  // for data from the device; null once finished
   size_t size_ = 0;
   HeapPtr<u8> bounce_;
 };

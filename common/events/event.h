@@ -25,12 +25,12 @@ enum event_t : int {
   EVT_FPGA_LOAD,
   EVT_FT_FIXUP,
   EVT_MAIN_LOOP,
-  EVT_DM_SCANNED,      // drivers without a node of their own may bind their devices
-  EVT_MEDIUM_BOUND,    // event_dm: a block device or a network port that a system may be started from
+  EVT_DM_SCANNED,      // devices without a device-tree node can be bound now
+  EVT_MEDIUM_BOUND,    // event_dm: a block device or a network port that a system can be started from
   EVT_FILE_LOADED,     // event_file_loaded
   EVT_DHCP_REPLY,      // event_dhcp_reply
   EVT_MEMORY_CLAIMED,  // event_memory_claimed
-  EVT_SYSTEM_STARTS,   // an operating system is about to get the devices: nobody may hold on to one
+  EVT_SYSTEM_STARTS,   // an operating system takes over the devices: listeners must release theirs
   EVT_FLASH_CHANGES,   // event_flash_change
   EVT_COUNT,
 };
@@ -39,33 +39,36 @@ struct event_dm {
   udevice *dev;
 };
 
-// The device tree that is being prepared for an operating system; `tree` is an oftree's pointer.
+// The device tree that is being prepared for an operating system. `tree` is a flat tree, registered with
+// oftree_from_fdt() so that the ofnode functions can be used on it.
 struct event_ft_fixup {
   void *tree;
   bootm_headers *images;
 };
 
-// A file is in memory, fetched by a command or a boot method: the device's and the file's name as the user gives them.
+// A file was loaded into memory by a command or a boot method. The strings name the device and the file as the user
+// would in a command.
 struct event_file_loaded {
   const char *device, *unit, *path;
   void *buffer;
   size_t size;
 };
 
-// The message of a DHCP server that the client goes by, an offer or its confirmation.
+// A DHCP server's message that the client has accepted: an offer or the acknowledgement.
 struct event_dhcp_reply {
   const void *message;
   int length;
 };
 
-// Somebody is about to use free memory: who holds some adds it to the list.
+// Before memory is allocated, a list of the RAM that is in use is prepared. Listeners reserve the memory that they use
+// in this list.
 struct event_memory_claimed {
   tarn::lmb *lmb;
 };
 
-// Somebody is about to erase or write a range of a flash memory: who keeps records of what is there lets go of them.
+// A range of a flash memory is about to be erased or written. Listeners must drop what they remember of its contents.
 struct event_flash_change {
-  const mtd_info *flash;  // no partition
+  const mtd_info *flash;  // the whole device, never a partition
   u64 offset, length;
 };
 
@@ -100,7 +103,7 @@ LINKER_LIST(evspy_info, evspy_info)
 [[nodiscard]] int event_notify(event_t type, const void *data, int size);
 [[nodiscard]] int event_notify_null(event_t type);
 inline void announce_file_loaded(const event_file_loaded &file) {
-  (void)event_notify(EVT_FILE_LOADED, &file, sizeof file);  // the file stays loaded, whatever a listener says
+  (void)event_notify(EVT_FILE_LOADED, &file, sizeof file);  // listeners can't refuse it
 }
 
 }  // namespace tarn

@@ -29,7 +29,7 @@ void feed_blocks(u64 &total, u8 (&buffer)[kBlock], const u8 *input, size_t lengt
   if (size_t rest = length % kBlock) memcpy(buffer, input + length - rest, rest);
 }
 
-// `Length` is the integer type in the byte order of the digest.
+// Adds the padding and the length of the message in bits. `Length` is the type in which the digest stores this length.
 template <class Length, size_t kBlock, class TakeBlocks>
 void finish_blocks(u64 &total, u8 (&buffer)[kBlock], TakeBlocks take_blocks) {
   static constexpr u8 padding[kBlock] = {0x80};

@@ -8,7 +8,8 @@ namespace tarn {
 u32 crc32(u32 crc, const void *data, uint length);
 // Without the complement before and after.
 u32 crc32_no_comp(u32 crc, const void *data, uint length);
-// Serve the watchdog after every `chunk_size` bytes. The _buf forms start from 0 and store the result big-endian.
+// The crc32_wd functions call schedule() after every `chunk_size` bytes. The _buf forms start from 0 and store the
+// result big-endian.
 u32 crc32_wd(u32 crc, const void *data, uint length, uint chunk_size);
 void crc32_wd_buf(const u8 *input, uint length, u8 *output, uint chunk_size);
 u16 crc16(u16 crc, const void *data, size_t length);

@@ -1,4 +1,4 @@
-// The digests that the loader knows, by name.
+// The table of digests by name.
 #include "common/hash/hash.h"
 
 #include <cstring>
@@ -11,9 +11,9 @@
 namespace tarn {
 namespace {
 
-constexpr int kChunk = 0x10000;  // between two services of the watchdog
+constexpr int kChunk = 0x10000;  // data between two calls of schedule()
 
-// One step-by-step digest for the table. Its state starts as `Start` leaves it.
+// The functions of a digest that is computed step by step. `Start` sets its initial state.
 template <class Context, void (*Start)(Context *), void (*Update)(Context *, const u8 *, uint),
           void (*Finish)(Context *, u8 *)>
 struct Progressive {
@@ -40,7 +40,8 @@ struct Progressive {
 using Sha1 = Progressive<sha1_context, sha1_starts, sha1_update, sha1_finish>;
 using Sha256 = Progressive<sha256_context, sha256_starts, sha256_update, sha256_finish>;
 
-// Step by step a checksum ends as a number of the processor, in one go as big-endian bytes.
+// Computed step by step, a checksum is returned as a number in the processor's byte order. Computed in one go, it is
+// stored big-endian, as in the FIT images with which it is compared.
 template <class Number>
 void start_at_zero(Number *) {}
 template <class Number>

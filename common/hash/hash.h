@@ -1,4 +1,4 @@
-// Digests by name: computed in one go with periodic work served meanwhile, or step by step.
+// Digests by name. They can be computed in one go, with regular calls of schedule(), or step by step.
 #pragma once
 
 #include "lib/types.h"
@@ -17,7 +17,7 @@ struct hash_algo {
 
 constexpr int HASH_MAX_DIGEST_SIZE = 32;
 
-// The size counts as unsigned.
+// `size` is treated as unsigned.
 struct image_region {
   const void *data;
   int size;

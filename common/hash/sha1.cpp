@@ -15,7 +15,7 @@ void sha1_blocks_plain(u32 *state, const u8 *blocks, size_t count) {
     u32 a = state[0], b = state[1], c = state[2], d = state[3], e = state[4];
     auto rounds = [&](uint from, uint to, u32 constant, auto mix) {
       for (uint i = from; i < to; i++) {
-        // The schedule only ever looks sixteen words back.
+        // Each word of the schedule depends only on the sixteen before it.
         w[i % 16] =
             i < 16 ? u32{input[i]} : std::rotl(w[(i - 3) % 16] ^ w[(i - 8) % 16] ^ w[(i - 14) % 16] ^ w[i % 16], 1);
         u32 next = std::rotl(a, 5) + mix(b, c, d) + e + constant + w[i % 16];

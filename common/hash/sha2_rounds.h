@@ -16,7 +16,7 @@ void sha2_blocks(typename Rules::Word *state, const u8 *blocks, size_t count) {
     Word e = state[4], f = state[5], g = state[6], h = state[7];
 #pragma GCC unroll 8
     for (uint i = 0; i < Rules::kRounds; i++) {
-      // The schedule only ever looks sixteen words back.
+      // Each word of the schedule depends only on the sixteen before it.
       if (i < 16) w[i] = input[i];
       else w[i % 16] += Rules::early(w[(i + 1) % 16]) + w[(i + 9) % 16] + Rules::late(w[(i + 14) % 16]);
       Word first = h + Rules::first(e) + (g ^ (e & (f ^ g))) + Rules::kConstants[i] + w[i % 16];

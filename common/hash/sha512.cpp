@@ -32,7 +32,7 @@ constexpr u64 kStart512[8] = {0x6a09e667f3bcc908, 0xbb67ae8584caa73b, 0x3c6ef372
 constexpr u64 kStart384[8] = {0xcbbb9d5dc1059ed8, 0x629a292a367cd507, 0x9159015a3070dd17, 0x152fecd8f70e5939,
                               0x67332667ffc00b31, 0x8eb44a8768581511, 0xdb0c2e0d64f98fa7, 0x47b5481dbefa4fa4};
 
-// The length of a message, with more bits than any message here has.
+// The length of a message in bits. The upper half is always 0.
 struct Length {
   Length(u64 bits) : low{bits} {}
   be64 high{0}, low;

@@ -11,7 +11,7 @@ class Sha512 {
  public:
   explicit Sha512(size_t digest_size = kSha512Size);
   void update(const u8 *input, size_t length);
-  void finish(u8 *digest);  // of the size that was asked for
+  void finish(u8 *digest);  // as many bytes as `digest_size`
 
  private:
   size_t digest_size_;

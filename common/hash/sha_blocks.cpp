@@ -1,4 +1,4 @@
-// SHA-1 and SHA-256 blocks by the instructions of the Armv8 cryptography extension, which not every core has.
+// SHA-1 and SHA-256 with the instructions of the Armv8 cryptography extension, which not every core has.
 #include "sha_blocks.h"
 
 #ifdef __aarch64__
@@ -16,8 +16,8 @@ bool has_instructions(uint field) {
   return features >> field & 0xf;
 }
 
-// The program is built for strict alignment, for which the compiler would gather a vector from single words. This
-// instruction asks for none.
+// The loader is built for strict alignment, so the compiler would load a vector as single words. This instruction works
+// at any address.
 [[gnu::always_inline]] inline uint8x16_t load_vector(const void *address) {
   uint8x16_t vector;
   asm("ld1 {%0.16b}, [%1]" : "=w"(vector) : "r"(address), "m"(*static_cast<const u8(*)[16]>(address)));

@@ -1,5 +1,5 @@
-// The cores of the SHA digests: each takes whole 64-byte blocks into a state. Where the processor has instructions for
-// them, those are several times as fast as plain code and give the same results.
+// The central functions of the SHA digests: each adds whole 64-byte blocks to a state. Those that use special
+// instructions of the processor are several times as fast as the plain ones, and give the same results.
 #pragma once
 
 #include "lib/types.h"
@@ -13,7 +13,7 @@ sha_block_function sha1_blocks_plain, sha256_blocks_plain;
 sha_block_function sha1_blocks_armv8, sha256_blocks_armv8;
 #endif
 
-// The best one for the processor that runs this.
+// Return the fastest function for this processor.
 sha_block_function *sha1_blocks();
 sha_block_function *sha256_blocks();
 

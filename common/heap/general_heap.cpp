@@ -14,7 +14,7 @@ namespace general_heap {
 static void forget_all();
 }
 
-// The area is cleared piece by piece as the heap grows into it: most boots never touch the larger part.
+// The memory is not cleared here, but by sbrk() as the heap grows into it: most boots never use the larger part.
 void mem_malloc_init(ulong start, ulong size) {
   mem_malloc_start = mem_malloc_brk = start;
   mem_malloc_end = start + size;
@@ -58,7 +58,7 @@ struct Block {
 constexpr size_t kHeader = offsetof(Block, free_link);
 constexpr size_t kSmallest = sizeof(Block);
 
-// Four lists for each power of two; a block is in the list whose smallest size it reaches.
+// Free blocks are in lists by size, four lists for each power of two.
 constexpr uint kSteps = 4;
 constexpr uint kLists = 64;
 list_head free_lists[kLists];
@@ -110,7 +110,7 @@ void make_free(Block *block) {
   add_free(block);
 }
 
-// Gives back what a used block has beyond `size`.
+// Frees the part of a used block beyond `size`.
 void trim(Block *block, size_t size) {
   size_t rest = block->size() - size;
   if (rest < kSmallest) return;
@@ -122,7 +122,7 @@ void trim(Block *block, size_t size) {
 
 Block *end_mark;
 
-// Makes room for a block of `size`, counting what is free at the end of the heap already.
+// Extends the heap so that a block of `size` fits at its end, including free space that is already there.
 bool grow(size_t size) {
   size_t missing = size + 2 * kAlignment;
   if (end_mark && end_mark->previous_size && !end_mark->previous()->used()) missing -= end_mark->previous()->size();
@@ -137,7 +137,7 @@ bool grow(size_t size) {
   if (end_mark && reinterpret_cast<ulong>(area) == reinterpret_cast<ulong>(end_mark) + kHeader) {
     block = end_mark;
   } else {
-    // A new heap, or somebody else moved the break: no neighbour before this block.
+    // The heap is new, or other code has called sbrk(): there is no block directly before this one.
     block = static_cast<Block *>(area);
     block->previous_size = 0;
     wanted -= kHeader;
@@ -183,7 +183,7 @@ void *allocate_aligned(size_t alignment, size_t bytes) {
   if (!data) return nullptr;
   Block *block = Block::of(data);
   if (ulong address = reinterpret_cast<ulong>(data); address & (alignment - 1)) {
-    // What lies before the aligned address becomes a free block of its own.
+    // The part before the aligned address becomes a free block.
     ulong aligned = align_up(address + kSmallest, alignment);
     size_t size = block->size(), before = aligned - address;
     Block *rest = reinterpret_cast<Block *>(reinterpret_cast<ulong>(block) + before);
@@ -197,7 +197,7 @@ void *allocate_aligned(size_t alignment, size_t bytes) {
 }
 
 void release(void *data) {
-  // Blocks of the early heap stay where they are: that heap is never given back.
+  // Blocks of the early heap are never freed.
   ulong address = reinterpret_cast<ulong>(data);
   if (address < mem_malloc_start || address >= mem_malloc_brk) return;
   Block *block = Block::of(data);

@@ -1,5 +1,6 @@
-// The general-purpose heap in use after relocation. Blocks carry their size and their neighbour's, so that free space
-// joins up again; free blocks wait in lists by size, found through a bit map.
+// The general-purpose heap in use after relocation. Each block has its own size and that of the block before it, so
+// that neighbouring free blocks can be joined. Free blocks are in lists by size, and a bit map tells which lists have
+// any.
 #pragma once
 
 #include "lib/types.h"

@@ -1,4 +1,4 @@
-// An array on the heap that grows at its end. Whoever adds to it learns whether there was memory.
+// An array on the heap that grows at its end. Functions that add to it return false if memory is exhausted.
 #pragma once
 
 #include <algorithm>
@@ -22,7 +22,7 @@ class GrowingArray {
     return *this;
   }
 
-  // These leave the array as it was when they fail. `item` and `items` may lie in the array itself.
+  // If these fail, the array is unchanged. `item` and `items` may be in the array itself.
   [[nodiscard]] bool add(T item) {
     if (!reserve(size_ + 1)) return false;
     items_[size_++] = item;

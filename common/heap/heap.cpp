@@ -1,4 +1,4 @@
-// The early heap, a pointer that only moves up, and the choice between it and the general heap.
+// The early heap, which only grows, and the choice between it and the general heap.
 #include "common/heap/heap.h"
 
 #include <cstring>

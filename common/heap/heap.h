@@ -1,5 +1,5 @@
-// Heap memory. Before relocation blocks come from a small early heap and are never given back; afterwards from the
-// full heap. Every function returns null when there is no room.
+// Heap memory. Before relocation, blocks come from a small early heap and are never freed; afterwards they come from
+// the full heap. All allocating functions return null if memory is exhausted.
 #pragma once
 
 #include "lib/types.h"

@@ -1,4 +1,4 @@
-// Owners of resources: what they hold is given back when they go out of scope, so that an error path is a plain return.
+// Owners of resources: they release what they hold at the end of their scope, so that an error path is a plain return.
 #pragma once
 
 #include <new>
@@ -8,7 +8,7 @@
 
 namespace tarn {
 
-// One zeroed record or an array on the heap. Test it after creation: memory can be exhausted.
+// Owns a record or an array on the heap. It is null if memory was exhausted, so test it after creation.
 template <class T>
 class HeapPtr {
   static_assert(std::is_trivially_destructible_v<T>);
@@ -37,7 +37,7 @@ class HeapPtr {
   T *block_ = nullptr;
 };
 
-// Base of interfaces through which ObjectPtr owns their objects. `new` is null when the memory is exhausted.
+// Base of interfaces whose objects are owned by an ObjectPtr. `new` returns null if memory is exhausted.
 class HeapObject {
  public:
   virtual ~HeapObject() = default;
@@ -48,7 +48,7 @@ class HeapObject {
   static void operator delete(void *block) { tarn::free(block); }
 };
 
-// One record on the heap that owns things itself: they are given back with it.
+// Owns an object on the heap and calls its destructor, for objects that own other resources.
 template <class T>
 class ObjectPtr {
  public:
@@ -61,7 +61,7 @@ class ObjectPtr {
   }
   ~ObjectPtr() { reset(); }
 
-  // Test it after creation: memory can be exhausted.
+  // Returns null if memory is exhausted.
   static ObjectPtr create() {
     void *block = calloc(1, sizeof(T));
     return ObjectPtr{block ? new (block) T{} : nullptr};

@@ -1,9 +1,9 @@
-// Checks of the program against itself: what fails here is our own mistake, not the user's or a device's.
+// Assertions: a failure is a bug in the loader, not a mistake of the user or a device.
 #pragma once
 
 namespace tarn {
 
-// Names the place and ends in a panic.
+// Prints the source location, then panics.
 [[noreturn]] void bug(const char *file = __builtin_FILE(), int line = __builtin_LINE(),
                       const char *function = __builtin_FUNCTION());
 inline void bug_on(bool wrong, const char *file = __builtin_FILE(), int line = __builtin_LINE(),
@@ -12,7 +12,7 @@ inline void bug_on(bool wrong, const char *file = __builtin_FILE(), int line = _
     bug(file, line, function);
 }
 
-// Names the place and goes on; returns `wrong`.
+// Prints the source location if `wrong`, and continues. Returns `wrong`.
 bool warn_on(bool wrong, const char *file = __builtin_FILE(), int line = __builtin_LINE(),
              const char *function = __builtin_FUNCTION());
 

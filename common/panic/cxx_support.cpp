@@ -1,4 +1,4 @@
-// What the C++ library's headers call when a range is violated. Without exceptions this is a defect like any other.
+// Called by the C++ library's headers for an index out of range. There are no exceptions, so it panics.
 #include "common/panic/panic.h"
 
 namespace std {

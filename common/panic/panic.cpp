@@ -1,4 +1,4 @@
-// Fatal errors: a panic resets the board, a hang leaves it for the user to look at.
+// Fatal errors: a panic resets the board, hang() stops it until the user resets it.
 #include "common/panic/panic.h"
 
 #include "common/console/console.h"

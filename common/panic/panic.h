@@ -1,4 +1,4 @@
-// The ends of the road: tell the user, then reset or stop.
+// Fatal errors: print a message, then reset the board or stop.
 #pragma once
 
 #include "common/text/checked_format.h"
@@ -11,12 +11,12 @@ template <class... Arguments>
 [[noreturn, gnu::always_inline]] inline void panic(Format<Arguments...> format, Arguments... arguments) {
   panic_unchecked(format.text, arguments...);
 }
-// For text that is not a format.
+// For a string that is not a format.
 [[noreturn]] void panic_str(const char *text);
 // Stops without a reset.
 [[noreturn]] void hang();
 
-// What resets the board; the first one that is registered does it.
+// A function that resets the board. A panic calls the registered ones in turn, until one doesn't return.
 struct reset_function {
   void (*reset)();
 };

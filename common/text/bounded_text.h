@@ -1,4 +1,5 @@
-// Text that grows piece by piece in a buffer of the caller. What doesn't fit is cut, but never within a character.
+// Builds a string piece by piece in the caller's buffer. Text that doesn't fit is cut off, but never within a
+// character.
 #pragma once
 
 #include <cstring>
@@ -16,7 +17,7 @@ class BoundedText {
 
   template <class... Arguments>
   void add(Format<Arguments...> format, Arguments... arguments) {
-    if (is_cut_) return;  // a gap in the text would mislead
+    if (is_cut_) return;  // once text is missing, adding more would be misleading
     char *next = &buffer_[length_];
     int whole = snprintf(next, left(), runtime_format(format.text), arguments...);
     if (whole < 0 || size_t(whole) >= left()) is_cut_ = true;
@@ -25,7 +26,7 @@ class BoundedText {
     buffer_[length_] = 0;
   }
 
-  // The whole part or nothing of it.
+  // Appends all of `part`. If it doesn't fit, appends nothing and returns false.
   [[nodiscard]] bool append(std::string_view part) {
     if (is_cut_ || part.size() >= left()) return false;
     std::memcpy(&buffer_[length_], part.data(), part.size());
@@ -37,7 +38,7 @@ class BoundedText {
   std::string_view view() const { return {buffer_.data(), length_}; }
   bool empty() const { return !length_; }
   bool is_cut() const { return is_cut_; }
-  size_t left() const { return buffer_.size() - length_; }  // with the terminator
+  size_t left() const { return buffer_.size() - length_; }  // including the terminator
 
  private:
   std::span<char> buffer_;

@@ -1,4 +1,4 @@
-// Text in UTF-8 and UTF-16: decoding, conversion and case. Case mappings are stored as runs of neighbouring letters.
+// Strings in UTF-8 and UTF-16: decoding, conversion and case. Case mappings are stored as runs of neighbouring letters.
 #include "common/text/charset.h"
 
 #include <cstring>
@@ -10,7 +10,7 @@
 namespace tarn {
 namespace {
 
-// Letters with a capital, as runs: `step` apart, both forms advance together.
+// A run of letters that exist in both cases: from one to the next, both codes increase by `step`.
 struct CaseRun {
   u16 upper, lower;
   u8 count, step;
@@ -55,7 +55,8 @@ constexpr CaseRun case_runs[] = {
     {0xa7b2, 0x029d, 1, 1},  {0xa7b3, 0xab53, 1, 1},  {0xa7b4, 0xa7b5, 3, 2},  {0xff21, 0xff41, 26, 1},
 };
 
-// The letter of `run` that answers to `code` when `from` and `to` are the two ends of the run's pairs; 0: none.
+// Maps a letter to the other case: `from` and `to` are the first letters of the run in the two cases. Returns 0 if the
+// run doesn't contain `code`.
 constexpr s32 map_case(const CaseRun &run, s32 code, u16 from, u16 to) {
   s32 distance = code - from;
   bool inside = distance >= 0 && distance < run.count * run.step && distance % run.step == 0;
@@ -154,7 +155,7 @@ int utf16_put(s32 code, char16_t **destination) {
 int console_read_unicode(s32 *code) {
   constexpr ulong kPatienceUs = 10'000;
   while (tstc()) {
-    // Noise on the line looks like the beginning of a character that never ends.
+    // Waits only briefly for the rest of a character: noise on the line can look like the start of one.
     s32 typed = decode_utf8([] { return u8(term_get_char(kPatienceUs).value_or(0)); });
     if (typed > 0) {
       *code = typed;

@@ -1,5 +1,5 @@
 // Formats that are compared with their arguments while the loader is compiled. A function that takes a format is a
-// template over one that does the work:
+// template that calls the function doing the work:
 //
 //   int printf_unchecked(const char *format, ...);
 //   template <class... Arguments>
@@ -7,7 +7,8 @@
 //     return printf_unchecked(format.text, arguments...);
 //   }
 //
-// A text that is no constant is passed as runtime_format(text), and then its caller vouches for it.
+// A format that isn't constant is passed as runtime_format(text). It isn't checked, so the caller must make sure that
+// the arguments match.
 #pragma once
 
 #include <type_traits>
@@ -21,7 +22,8 @@ enum class FormatKind : u8 { kSmall, kLarge, kText, kWideText, kPointer, kOther 
 template <class T>
 consteval FormatKind format_kind() {
   if constexpr (std::is_same_v<T, char *> || std::is_same_v<T, const char *>) return FormatKind::kText;
-  else if constexpr (std::is_same_v<T, u8 *> || std::is_same_v<T, const u8 *>) return FormatKind::kText;  // in records
+  // Strings in records can consist of u8.
+  else if constexpr (std::is_same_v<T, u8 *> || std::is_same_v<T, const u8 *>) return FormatKind::kText;
   else if constexpr (std::is_same_v<T, char16_t *> || std::is_same_v<T, const char16_t *>) return FormatKind::kWideText;
   else if constexpr (std::is_pointer_v<T> || std::is_null_pointer_v<T>) return FormatKind::kPointer;
   else if constexpr (std::is_integral_v<T> || std::is_enum_v<T>)
@@ -29,7 +31,7 @@ consteval FormatKind format_kind() {
   else return FormatKind::kOther;
 }
 
-// Not constexpr: a call ends the compilation, and their names say why.
+// Not constexpr, so that a call is a compile-time error. The function's name tells what is wrong.
 inline void format_wants_more_arguments() {}
 inline void format_wants_fewer_arguments() {}
 inline void format_wants_another_type() {}

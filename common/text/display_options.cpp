@@ -1,4 +1,4 @@
-// Sizes and the banner, as every command shows them.
+// Prints sizes and the loader's banner.
 #include <cstring>
 
 #include "common/text/format.h"

@@ -1,8 +1,8 @@
-// Formatted output and number parsing. The formats are this loader's own: besides the usual conversions there are
-// %pM %pm (MAC address), %pI4 (IPv4 address), %pU[blBLs] (UUID or GUID), %pa (address of a
-// physical address), %ls (UTF-16 text) and %dE (error number with its text). All letters and digits after %p belong to
-// the conversion. The compiler compares constant formats with their arguments (checked_format.h). Higher floors add
-// theirs with POINTER_FORMAT: %pD is a UEFI device path.
+// Formatted output and number parsing. The formats are this loader's own: besides the usual conversions there are %pM
+// and %pm (MAC address with and without colons), %pI4 (IPv4 address), %pU[blBLs] (UUID or GUID), %pa (pointer to a
+// physical address), %ls (UTF-16 string) and %dE (error number with its text). All letters and digits after %p belong
+// to the conversion. The compiler compares constant formats with their arguments (checked_format.h). Higher layers add
+// conversions with POINTER_FORMAT: %pD is a UEFI device path.
 #pragma once
 
 #include <cstdarg>
@@ -41,16 +41,16 @@ int vsprintf(char *buffer, const char *format, va_list arguments);
 
 struct pointer_format {
   char letter;                       // after "%p"
-  char16_t *(*text)(void *pointer);  // null without memory
+  char16_t *(*text)(void *pointer);  // null if memory is exhausted
   void (*release)(char16_t *text);
 };
 LINKER_LIST(pointer_format, pointer_format)
 #define POINTER_FORMAT(name) LINKER_LIST_ENTRY(::tarn::pointer_format, pointer_format, name)
 
-// The text lives in a static buffer until the next call.
+// Returns a static buffer, which the next call overwrites.
 char *simple_itoa(u64 value);
 void print_grouped_ull(u64 value, int digits);
-// "1.5 MiB" followed by `suffix`.
+// Prints a size such as "1.5 MiB", followed by `suffix`.
 void print_size(u64 size, const char *suffix);
 
 int display_options();
@@ -68,27 +68,28 @@ int print_hex_dump(const char *prefix, int prefix_type, int row_size, int group_
                    bool ascii);
 void print_hex_dump_bytes(const char *prefix, int prefix_type, const void *data, size_t length);
 
-// A leading "0x" selects base 16 whatever base was asked for; base 0 takes a leading "0" as octal. Parsing stops at the
-// first character that is no digit; `end` (may be null) tells where.
+// A leading "0x" selects base 16 whatever base was asked for. With base 0, a leading "0" selects octal. Parsing stops
+// at the first character that is not a digit; its address is stored in `end`, unless that is null.
 ulong simple_strtoul(const char *text, char **end, uint base);
 unsigned long long simple_strtoull(const char *text, char **end, uint base);
 long simple_strtol(const char *text, char **end, uint base);
 ulong hextoul(const char *text, char **end);
 ulong dectoul(const char *text, char **end);
-// Whether nothing follows but the end of a line.
+// Whether the rest of the text is empty, apart from a line end.
 [[nodiscard]] bool at_line_end(const char *text);
-// 0 when the whole text, the end of a line aside, is a number, else -EINVAL.
+// Returns 0 if the whole text, apart from a line end, is a number, otherwise -EINVAL.
 [[nodiscard]] int strict_strtoul(const char *text, uint base, ulong *result);
 // With a size suffix such as "4k", "4KB" or "4KiB"; `end` is required.
 ulong ustrtoul(const char *text, char **end, uint base);
 unsigned long long ustrtoull(const char *text, char **end, uint base);
 
-// The number at the end of a name ("mmc1" -> 1), -1 without one.
+// The number at the end of a name ("mmc1" -> 1), -1 if there is none.
 long trailing_strtoln_end(const char *text, const char *end, const char **digits);
 long trailing_strtoln(const char *text, const char *end);
 long trailing_strtol(const char *text);
 
-// Splits at every space into a null-terminated array, null without memory; released with str_free_list.
+// Splits a string at every space into a null-terminated array, which must be freed with str_free_list. Returns null if
+// memory is exhausted.
 const char **str_to_list(const char *text);
 void str_free_list(const char **list);
 

@@ -1,4 +1,4 @@
-// Reads network addresses that users and the environment write.
+// Parses network addresses from commands and from the environment.
 #include "common/text/net_address.h"
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// IPv4 and Ethernet addresses, and their text.
+// IPv4 and Ethernet addresses, and their text form.
 #pragma once
 
 #include "lib/bytes.h"
@@ -11,7 +11,7 @@ struct in_addr {
   be32 s_addr;
 };
 
-// 0.0.0.0 for a null or malformed text.
+// Returns 0.0.0.0 if the text is null or malformed.
 in_addr string_to_ip(const char *text);
 // Missing groups become zero bytes.
 void string_to_enetaddr(const char *text, u8 *address);

@@ -1,4 +1,4 @@
-// Numbers and lists in text.
+// Parses numbers and lists in strings.
 #include <cstring>
 
 #include "common/heap/owner.h"
@@ -17,7 +17,7 @@ uint select_base(const char *&text, uint base) {
   return base ? base : text[0] == '0' ? 8 : 10;
 }
 
-// False when the number is too long; what is left of it is stored all the same.
+// Returns false if the number is too large; its lowest 64 bits are stored nevertheless.
 bool read_digits(const char *&text, uint base, ulong *number) {
   base = select_base(text, base);
   bool fits = true;
@@ -57,7 +57,7 @@ int strict_strtoul(const char *text, uint base, ulong *result) {
   *result = 0;
   const char *end = text;
   ulong value;
-  // Behind a bare "0x" the parser has moved on without having seen a digit.
+  // After a bare "0x", `end` has moved although there was no digit.
   if (!read_digits(end, base, &value) || end == text || !is_hex_digit(end[-1])) return -EINVAL;
   if (!at_line_end(end)) return -EINVAL;
   *result = value;

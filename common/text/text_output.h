@@ -29,7 +29,7 @@ class TextOutput {
       buffer_[length_] = c;
     }
   }
-  // Puts the whole of `text` or, when it and a terminator have no room, ends the stored text here.
+  // Stores all of `text`. If it and a terminator don't fit, ends the stored text here instead.
   void put_whole(const char *text, size_t length) {
     bool fits = length_ + length < size_;
     while (length--) put(fits ? *text++ : '\0');

@@ -1,4 +1,4 @@
-// The formatting engine behind printf and its relatives.
+// The formatting code of printf and related functions.
 #include <climits>
 #include <cstring>
 
@@ -186,7 +186,7 @@ int put_described(TextOutput &out, const pointer_format &format, void *pointer, 
   return 0;
 }
 
-// `form` is the text behind the 'p'.
+// `form` is the text after the 'p'.
 int put_pointer(TextOutput &out, const char *form, void *pointer, Conversion conversion) {
   bool is_ip = (form[0] == 'I' || form[0] == 'i') && form[1] == '4';
   for (const pointer_format &format : pointer_format_entries())
@@ -223,7 +223,7 @@ u64 take_integer(Arguments &arguments, const Conversion &conversion) {
   return conversion.is_signed ? u64(s64(value)) : uint(value);
 }
 
-// Writes one conversion; `format` stands at its letter and is left behind it.
+// Writes one conversion. `format` points to its letter, and is moved past it.
 int put_conversion(TextOutput &out, const char *&format, Conversion conversion, Arguments &arguments) {
   char letter = *format;
   if (letter) ++format;

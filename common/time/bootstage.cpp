@@ -1,5 +1,5 @@
-// The table of time stamps. It begins on the early heap, moves with the program, and can be left in memory for a later
-// boot stage.
+// The table of time stamps. It is created on the early heap, moves with the loader during relocation, and can be stored
+// in memory for a later boot stage.
 #include "common/time/bootstage.h"
 
 #include <algorithm>
@@ -18,8 +18,8 @@
 namespace tarn {
 
 struct bootstage_record {
-  ulong time_us;  // of the mark, or the accumulated total
-  u32 start_us;   // of the running accumulation; 0 for marks
+  ulong time_us;  // when the mark was set, or how long the activity took in total
+  u32 start_us;   // when the activity last started; 0 for marks
   const char *name;
   int flags;
   int id;
@@ -230,7 +230,7 @@ int bootstage_unstash(const void *base, int size) {
   (void)in.skip(sizeof(header));
   Reader names = in;
   (void)names.skip(count * sizeof(StashRecord));
-  // The records behind the live ones count only once every name was found.
+  // Stored after the existing records; they become valid only when all names have been found.
   for (uint i = 0; i < count; i++) {
     auto stored = in.take<StashRecord>();
     auto name = names.take_string();

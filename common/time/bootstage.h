@@ -47,8 +47,8 @@ enum bootstage_id : int {
   BOOTSTAGE_ID_ACCUM_OF_LIVE = 199,
   BOOTSTAGE_ID_ACCUM_DM_F = 202,
   BOOTSTAGE_ID_ACCUM_DM_R = 203,
-  BOOTSTAGE_ID_USER = 207,   // from here on ids are handed out at run time
-  BOOTSTAGE_ID_ALLOC = 208,  // asks for such an id
+  BOOTSTAGE_ID_USER = 207,   // ids from here on are assigned at run time
+  BOOTSTAGE_ID_ALLOC = 208,  // requests such an id
 };
 
 enum bootstage_flags : int {
@@ -56,7 +56,7 @@ enum bootstage_flags : int {
   BOOTSTAGEF_ALLOC = 2,
 };
 
-// The ids are plain numbers because images count up from a base of their own.
+// The ids are plain numbers, because code that loads images adds the number of its current step to a base id.
 [[nodiscard]] int bootstage_init(bool first);
 ulong bootstage_add_record(int id, const char *name, int flags, ulong mark);
 ulong bootstage_mark_name(int id, const char *name);
@@ -66,7 +66,8 @@ u32 bootstage_accum(int id);
 int bootstage_get_size();
 int bootstage_relocate();
 void bootstage_report();
-// The stash is a self-contained copy for a later boot stage; unstashed names stay where they were read.
+// The stash is a self-contained copy for a later boot stage. Names that are read from it stay there, so it must not be
+// overwritten.
 [[nodiscard]] int bootstage_stash(void *base, int size);
 [[nodiscard]] int bootstage_unstash(const void *base, int size);
 

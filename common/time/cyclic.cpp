@@ -1,4 +1,4 @@
-// The list of periodic functions and the pass over it.
+// The list of periodic functions, and the loop that calls them.
 #include "common/time/cyclic.h"
 
 #include "arch/global_data.h"
@@ -23,7 +23,7 @@ bool is_registered(const cyclic_info *cyclic) {
 void call_when_due(cyclic_info *cyclic) {
   u64 now = get_timer_us(0);
   if (s64(now - cyclic->next_call) < 0) return;
-  // Measured from start to start, and a late pass is not followed by a burst of calls.
+  // The period is measured from start to start. After a delay, missed calls are not made up for.
   cyclic->next_call = now + cyclic->delay_us;
   cyclic->func(cyclic->ctx);
   if (!is_registered(cyclic)) return;

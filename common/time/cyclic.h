@@ -1,5 +1,5 @@
-// Periodic functions without threads or interrupts: whoever waits or computes for long calls schedule(), which runs
-// those that are due.
+// Periodic functions without threads or interrupts: code that waits or computes for a long time calls schedule(), which
+// calls the functions that are due.
 #pragma once
 
 #include "lib/containers/list.h"
@@ -20,14 +20,14 @@ struct cyclic_info {
   bool already_warned;
 };
 
-// The first call happens on the next schedule(). Null when memory is exhausted.
+// The first call happens on the next schedule(). Returns null if memory is exhausted.
 cyclic_info *cyclic_register(void (*func)(void *ctx), u64 delay_us, const char *name, void *ctx);
 int cyclic_unregister(cyclic_info *cyclic);
 int cyclic_unregister_all();
 hlist_head *cyclic_get_list();
 void schedule();
 
-// Gives the data to `work` in pieces of at most `chunk_size` bytes (0: in one) and calls schedule() after each.
+// Passes the data to `work` in pieces of at most `chunk_size` bytes (0: in one piece), and calls schedule() after each.
 template <class Work>
 void in_chunks(const u8 *data, uint length, uint chunk_size, Work work) {
   while (length) {

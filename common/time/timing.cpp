@@ -1,4 +1,4 @@
-// Time from the tick counter. Every delay serves the watchdog.
+// Time from the tick counter. Delays also service the watchdog.
 #include "common/time/timing.h"
 
 #include "arch/arm/cpu/armv8/cpu.h"
@@ -6,7 +6,7 @@
 
 namespace tarn {
 
-constexpr ulong kLongestWait = 10'000'000;  // without serving the watchdog
+constexpr ulong kLongestWait = 10'000'000;  // microseconds between two calls of schedule()
 
 int timer_init() { return 0; }
 

@@ -13,13 +13,13 @@ ulong get_timer_us(ulong base);
 u64 timer_get_us();
 u64 usec_to_tick(ulong microseconds);
 
-// Waits and keeps the watchdog served.
+// Waits, and calls schedule() meanwhile, which services the watchdog.
 void udelay(ulong microseconds);
 inline void mdelay(ulong milliseconds) { udelay(milliseconds * 1000); }
-// The bare wait.
+// Waits without calling schedule().
 void __udelay(ulong microseconds);
 
-// True as soon as `condition` holds, false when it does not within the time.
+// Waits until `condition` holds. Returns false if it doesn't within the time.
 template <class Condition>
 [[nodiscard]] bool wait_until(Condition condition, ulong timeout_microseconds) {
   u64 end = get_ticks() + usec_to_tick(timeout_microseconds);

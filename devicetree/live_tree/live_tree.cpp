@@ -31,7 +31,7 @@ device_node *find_alias(std::string_view alias) {
   device_node *aliases = find_child(gd->of_root, "aliases");
   for (const property *prop = of_get_first_property(aliases); prop; prop = prop->next) {
     if (alias != prop->name) continue;
-    // Only a real path: an alias that names an alias could name itself.
+    // Must be an absolute path: an alias that refers to an alias could refer to itself.
     auto *path = static_cast<const char *>(prop->value);
     if (prop->length <= 0 || path[0] != '/' || !memchr(path, 0, prop->length)) return nullptr;
     return of_find_node_opts_by_path(nullptr, path, nullptr);
@@ -44,7 +44,7 @@ int read_cell(const device_node *np, const char *name, int default_value) {
   return of_read_u32(np, name, &value) ? default_value : int(value);
 }
 
-// Nodes do not always repeat the cell counts of the bus they sit on.
+// Finds the cell counts that apply to a node: if its bus doesn't define them, they are taken from the bus's ancestors.
 int inherited_cells(const device_node *np, const char *name, int default_value) {
   do {
     if (np->parent) np = np->parent;

@@ -1,4 +1,4 @@
-// Addresses in the live tree: "reg" entries, and the way from a bus address up to the processor.
+// Addresses in the live tree: "reg" entries, and the translation of bus addresses to CPU addresses.
 #include "devicetree/fdt_support.h"
 #include "devicetree/fdtdec.h"
 #include "devicetree/live_tree/live_tree.h"
@@ -57,7 +57,7 @@ const be32 *of_get_address(const device_node *np, int index, u64 *sizep, uint *f
 
 u64 of_translate_address(const device_node *np, const be32 *cells) { return translate(np, cells, "ranges", true); }
 
-// A bus that says nothing about DMA passes it on unchanged.
+// A bus without "dma-ranges" passes DMA addresses on unchanged.
 u64 of_translate_dma_address(const device_node *np, const be32 *cells) {
   return translate(np, cells, "dma-ranges", false);
 }

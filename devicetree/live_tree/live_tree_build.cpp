@@ -1,4 +1,4 @@
-// Building the live tree from a flat one, and the table of aliases that names its nodes.
+// Builds the live tree from a flat one, and the table of aliases for its nodes.
 #include <algorithm>
 #include <climits>
 #include <new>
@@ -19,14 +19,14 @@ constexpr int kMaxDepth = 64;
 
 constexpr char kNone[] = "<NULL>";
 
-// Hands out pieces of one block. Without a block it only counts, which gives the size for the real run.
+// Allocates parts of one block. Without a block, it only counts, to find out the size needed.
 class Arena {
  public:
   explicit Arena(std::byte *memory = nullptr) : memory_{memory} {}
   size_t used() const { return used_; }
   bool counts_only() const { return !memory_; }
 
-  // A record with `text_size` bytes right behind it.
+  // Allocates a record followed by `text_size` bytes.
   template <class T>
   T *take(size_t text_size = 0) {
     size_t at = align_up(used_, alignof(T));
@@ -39,7 +39,7 @@ class Arena {
   size_t used_ = 0;
 };
 
-// The text of a property, if it ends within the value.
+// Returns the string in a property, null if it isn't terminated.
 const char *text_of(const property &prop) {
   return prop.length > 0 && memchr(prop.value, 0, prop.length) ? static_cast<const char *>(prop.value) : nullptr;
 }
@@ -50,7 +50,7 @@ class Unflattener {
 
   device_node *root() const { return root_; }
 
-  // False when the structure of the blob is damaged.
+  // Returns false if the structure of the blob is damaged.
   bool run() {
     for (int next = 0;;) {
       const int offset = next;
@@ -125,9 +125,10 @@ class Unflattener {
   bool add_property(int offset) {
     if (depth_ == 0) return false;
     Level &level = levels_[depth_ - 1];
-    // The flat tree does not show properties that follow a subnode either.
+    // Properties after a subnode are ignored, as in the flat tree.
     if (level.properties_done) return true;
-    // Only old blobs need room that depends on the names.
+    // While only the space is being counted, the property's name matters only in old blobs: their nodes get a "name"
+    // property if they have none.
     if (arena_.counts_only() && !level.old_format) {
       arena_.take<property>();
       return true;
@@ -157,7 +158,7 @@ class Unflattener {
     }
   }
 
-  // Old blobs may lack the "name" property that all nodes had then; it is made from the path.
+  // Adds a "name" property, made from the path, to nodes of old blobs that lack one.
   void end_properties(Level &level) {
     if (level.properties_done) return;
     level.properties_done = true;

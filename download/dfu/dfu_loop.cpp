@@ -1,4 +1,4 @@
-// Serving a host that downloads firmware.
+// The loop that serves a host while it downloads firmware to the board.
 #include "board/board.h"
 #include "common/console/console.h"
 #include "common/console/log.h"
@@ -15,17 +15,17 @@ dfu_entity *dfu_defer_flush;
 
 namespace {
 
-constexpr int kRoundsAfterDetach = 10'000;  // in which the host gets its last answers
+constexpr int kRoundsAfterDetach = 10'000;  // of event handling, to deliver the last answers to the host
 
-// `restart`: the host has sent the board away and wants to see its new firmware.
+// Sets `*restart` if the host has detached the board and reset the bus: it then expects the new firmware to start.
 int serve(const DownloadGadget &gadget, bool *restart) {
   int rounds_left = kRoundsAfterDetach;
   while (true) {
     if (dfu_defer_flush) {
-      gadget.handle_events();  // answers the host, which asks whether it is done
+      gadget.handle_events();  // meanwhile the host keeps asking for the status
       int error = dfu_flush_step(dfu_defer_flush);
       schedule();
-      if (error > 0) continue;  // nothing ends this before the medium is complete
+      if (error > 0) continue;  // neither Ctrl-C nor a detach interrupts the writing
       dfu_defer_flush = nullptr;
       if (error) {
         log_err(LOGC_NONE, "Deferred dfu_flush() failed!");

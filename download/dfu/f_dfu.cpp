@@ -1,5 +1,5 @@
-// The USB function "dfu": answers the class's control requests. Each alternate of the list is a setting of its one
-// interface.
+// The USB function "dfu", which answers the control requests of the DFU class. Its only interface has an alternate
+// setting for each entry of the list in storage/dfu/dfu.h.
 #include <algorithm>
 #include <cstring>
 
@@ -58,7 +58,7 @@ constexpr u8 DFU_DT_FUNC = 0x21;
 constexpr dfu_function_descriptor dfu_func = {
     .bLength = sizeof(dfu_function_descriptor),
     .bDescriptorType = DFU_DT_FUNC,
-    .bmAttributes = 0x0f,  // detaches by itself, tolerates manifestation, uploads, downloads
+    .bmAttributes = 0x0f,  // detaches by itself, is manifestation tolerant, can upload and download
     .wDetachTimeOut = 0,
     .wTransferSize = DFU_USB_BUFSIZ,
     .bcdDFUVersion = 0x0110,
@@ -82,7 +82,7 @@ constinit usb_gadget_strings *dfu_generic_strings[] = {&stringtab_dfu_generic, n
 
 struct f_dfu {
   struct usb_function usb_function;
-  // Of the mode in which the alternates are offered.
+  // The descriptors and strings for DFU mode, in which the alternates are offered.
   HeapPtr<usb_interface_descriptor> interfaces;
   HeapPtr<const void *> function;
   HeapPtr<usb_string> strings;
@@ -120,7 +120,7 @@ void to_runtime_mode(f_dfu *dfu) {
   g_dnl_trigger_detach();
 }
 
-// --- Requests. Each returns the length of its answer, which lies in the request's buffer, or stalls. ---
+// --- Requests. Each handler writes its answer to the request's buffer and returns its length, or < 0 to stall. ---
 
 struct Call {
   f_dfu *dfu;
@@ -130,7 +130,7 @@ struct Call {
   bool to_host() const { return ctrl->requesttype & USB_DIR_IN; }
 };
 
-// The data of a block have come, or the host has broken off.
+// Called when the data of a block has been received, or its transfer has failed.
 void dnload_request_complete(usb_ep *, usb_request *req) {
   auto *dfu = static_cast<f_dfu *>(req->context);
   ByteView block = bytes_at(static_cast<const void *>(req->buf), req->actual);
@@ -146,11 +146,11 @@ void dnload_request_flush(usb_ep *, usb_request *req) {
 int handle_dnload(const Call &call) {
   f_dfu *dfu = call.dfu;
   if (call.to_host()) return 0;
-  if (dfu_defer_flush) return dfu->fail();  // what was received last is still on its way to the medium
+  if (dfu_defer_flush) return dfu->fail();  // the previous download is still being written to the medium
   bool first = dfu->state == DFU_STATE_dfuIDLE;
   if (first && !call.length()) return dfu->fail();
   dfu->blk_seq_num = call.ctrl->value;
-  // Another start forgets what was broken off; a host that counts on goes on.
+  // A download that starts with block 0 discards an unfinished one. One that starts with a later block continues it.
   if (first && !dfu->blk_seq_num) dfu_transaction_cleanup(dfu->entity());
   dfu->state = call.length() ? DFU_STATE_dfuDNLOAD_SYNC : DFU_STATE_dfuMANIFEST_SYNC;
   call.req->complete = dnload_request_complete;
@@ -228,7 +228,7 @@ int handle_detach(const Call &call) {
   return 0;
 }
 
-// Which requests each state takes; the status and the state can always be asked for.
+// The requests that each state accepts. handle_class_request() itself handles GETSTATUS and GETSTATE.
 struct Row {
   dfu_state state;
   DfuRequest request;
@@ -275,7 +275,7 @@ int dfu_handle(usb_function *f, const devrequest *ctrl) {
   return length < 0 ? length : composite_answer(cdev, ctrl, length);
 }
 
-// --- The function's life ---
+// --- The callbacks of the USB function ---
 
 int dfu_set_alt(usb_function *f, uint, uint alt) {
   f_dfu *dfu = instance_of(f);

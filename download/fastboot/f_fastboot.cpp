@@ -1,5 +1,5 @@
-// Fastboot over USB: command lines and data come in on one bulk endpoint, answers leave on another. What a command asks
-// of the whole board is done when its answer has left and the controller is at rest.
+// Fastboot over USB: one bulk endpoint receives command lines and data, another sends the answers. Commands that boot
+// or reset the board are carried out after their answer has been sent and the controller has been stopped.
 #include <algorithm>
 #include <cstring>
 
@@ -51,7 +51,7 @@ constinit usb_gadget_strings *const string_tables[] = {&string_table, nullptr};
 
 // --- The function ---
 
-// What remains to be done for the host when its last answer has left.
+// What to do for the host after its last answer has been sent.
 enum class Farewell { none, leave, boot, reset };
 
 struct f_fastboot {
@@ -60,10 +60,10 @@ struct f_fastboot {
   usb_request *in_req, *out_req;
   bool in_req_queued;
   bool receiving_data;
-  Farewell farewell;  // of the answer on its way
+  Farewell farewell;  // to do once the current answer has been sent
 };
 f_fastboot fastboot_func;
-Farewell host_wish;  // outlives the gadget
+Farewell host_wish;  // what the host asked for; done after the gadget has been stopped
 
 Farewell farewell_after(int command) {
   switch (command) {
@@ -114,7 +114,7 @@ void receive_command() {
   receive(EP_BUFFER_SIZE);
 }
 
-// The controller takes whole packets only.
+// The controller only accepts lengths that are a multiple of the packet size.
 void receive_data() {
   u32 packet = fastboot_func.out_ep->desc->wMaxPacketSize;
   u32 length = std::min(fastboot_data_remaining(), EP_BUFFER_SIZE);
@@ -160,7 +160,7 @@ void rx_handler(usb_ep *, usb_request *req) {
   else if (req->actual) take_command(req);
 }
 
-// --- The host's choices ---
+// --- Starting and stopping the endpoints ---
 
 void free_request(usb_ep *ep, usb_request *&req) {
   if (!req) return;

@@ -1,5 +1,5 @@
-// Fastboot: a host tool sends one command line at a time and gets one answer, "OKAY", "FAIL" or "DATA" with a text. The
-// protocol knows nothing of the wire that carries it.
+// Fastboot: a host tool sends one command line at a time and gets one answer, which is "OKAY", "FAIL" or "DATA"
+// followed by a text. The protocol is independent of the transport.
 #pragma once
 
 #include "common/text/checked_format.h"
@@ -11,7 +11,7 @@ constexpr size_t FASTBOOT_RESPONSE_LEN = 64;  // with its terminating zero
 constexpr ulong FASTBOOT_BUF_ADDR = 0x89800000;
 constexpr u32 FASTBOOT_BUF_SIZE = 0x2000000;
 
-// In the order of the command table.
+// In the order of the command table in fb_command.cpp.
 enum fastboot_command : int {
   FASTBOOT_COMMAND_GETVAR,
   FASTBOOT_COMMAND_DOWNLOAD,
@@ -40,23 +40,25 @@ enum fastboot_reboot_reason : int {
   FASTBOOT_REBOOT_REASONS_COUNT,
 };
 
-// The memory for downloads; 0 takes the default.
+// Sets the memory for downloads; 0 selects the default address or size.
 void fastboot_init(ulong buf_addr, u32 buf_size);
 
 u32 fastboot_buffer_size();
 
-// Runs a command line and writes the answer. Returns the command, or -1 for one that is not known or not supported.
+// Runs a command line and writes the answer. Returns the command, or -1 if it is unknown or not supported.
 [[nodiscard]] int fastboot_handle_command(char *cmd_string, char *response);
 
-// After a "DATA" answer: the bytes still to come, and what to do with them. An answer left empty is not sent.
+// After a "DATA" answer: the number of bytes still expected, and the functions to call for each piece and after the
+// last one. If they leave `response` empty, no answer is sent.
 u32 fastboot_data_remaining();
 void fastboot_data_download(const void *data, u32 len, char *response);
 void fastboot_data_complete(char *response);
 
-// Starts what was downloaded.
+// Boots the downloaded image, or runs the script in the variable "fastboot_bootcmd" if it is set.
 void fastboot_boot();
 
-// Serves a host over the device controller until it or the user ends that, and does what it asked for in the end.
+// Serves a host over a USB device controller until the host or the user ends the session. Then boots or resets the
+// board if the host has asked for that.
 [[nodiscard]] int run_fastboot(int controller);
 
 // --- Answers ---
@@ -67,10 +69,10 @@ template <class... Arguments>
                                                      Arguments... arguments) {
   fastboot_response_unchecked(tag, response, format.text, arguments...);
 }
-void fastboot_okay(const char *reason, char *response);  // without a reason: null
+void fastboot_okay(const char *reason, char *response);  // `reason` may be null
 void fastboot_fail(const char *reason, char *response);
 
-// --- What the commands are made of ---
+// --- Handlers of commands ---
 
 void fastboot_getvar(char *parameter, char *response);
 void fastboot_oem_format(char *parameter, char *response);

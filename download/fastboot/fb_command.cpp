@@ -1,4 +1,4 @@
-// The commands, and the download that goes before most of them.
+// The fastboot commands, and the memory that receives downloads.
 #include <cstdarg>
 #include <cstring>
 
@@ -52,7 +52,7 @@ void flash(char *parameter, char *response) {
 
 void erase(char *parameter, char *response) { fastboot_mmc_erase(parameter, response); }
 
-// This board has no place to leave a reason for its next start.
+// This board can't pass a reason for the reboot on to its next start.
 int fastboot_set_reboot_flag(fastboot_reboot_reason reason) {
   return reason < FASTBOOT_REBOOT_REASONS_COUNT ? -EOPNOTSUPP : -EINVAL;
 }
@@ -75,7 +75,7 @@ struct Command {
   const char *name;
   void (*dispatch)(char *parameter, char *response);  // null: known, but not supported
 };
-// "boot", "continue" and "reboot" are carried out by whoever has sent their answer.
+// The transport carries out "boot", "continue" and "reboot" after it has sent their answer.
 constexpr Command commands[FASTBOOT_COMMAND_COUNT] = {
     {"getvar", fastboot_getvar},
     {"download", download},
@@ -170,7 +170,7 @@ void fastboot_data_complete(char *response) {
 
 void fastboot_boot() {
   if (const char *script = env_get("fastboot_bootcmd")) {
-    (void)run_command(script, CMDF_FROM_ENV);  // the host was answered before
+    (void)run_command(script, CMDF_FROM_ENV);  // the host already has its answer
     return;
   }
   char address[20], name[] = "bootm";
@@ -179,7 +179,7 @@ void fastboot_boot() {
   char *const bootm_args[] = {name, address, nullptr};
   const cmd_tbl *bootm = find_cmd(name);
   if (bootm) bootm->cmd(bootm, 0, 2, bootm_args);
-  // What has been started half is no place to go on from.
+  // After a failed boot, the loader may not be in a state to continue.
   do_reset(nullptr, 0, 0, nullptr);
 }
 

@@ -1,4 +1,5 @@
-// The variables that a host may ask for. An environment variable "fastboot.NAME" answers for any of them.
+// The variables that a host can ask for. The environment variable "fastboot.NAME" overrides the variable NAME, or adds
+// it.
 #include <cstring>
 
 #include "common/text/format.h"

@@ -1,4 +1,4 @@
-// Flashing and erasing what the host names.
+// Flashing and erasing the partitions that the host names.
 #include "download/fastboot/fb_mmc.h"
 
 #include <cstring>
@@ -31,7 +31,7 @@ blk_desc *fastboot_mmc_get_dev(char *response) {
   return nullptr;
 }
 
-// What was written, in whole blocks.
+// The size of the image in bytes, rounded up to whole blocks.
 u64 blocks_of(const storage::DiskArea &area, const Download &image) {
   return align_up(u64{image.size}, u64{area.unit()});
 }
@@ -148,7 +148,8 @@ void flash_raw(storage::DiskArea &area, const char *name, const Download &image,
 
 bool is_kernel_update(const char *name) { return !strncasecmp(name, "zimage", 6); }
 
-// Cards erase whole groups of blocks, and neighbours must not lose theirs: what is left at both ends becomes zero.
+// Cards erase whole groups of blocks. To keep the data of neighbouring partitions, groups that are only partly in this
+// partition are not erased; its blocks in them are overwritten with zeros.
 void erase_partition(storage::DiskArea &area, const char *name, char *response) {
   mmc *card = find_mmc_device(area.device()->devnum);
   lbaint_t group = card && card->erase_grp_size ? card->erase_grp_size : 1;
@@ -189,7 +190,7 @@ void fastboot_mmc_flash_write(const char *cmd, const Download &image, char *resp
     printf("Flashing sparse image at offset %llu\n", u64(area->start()));
     if (!write_sparse_image(*area, name, image.bytes(), response)) fastboot_okay(nullptr, response);
   }
-  (void)area->finish(image.size);  // also what has come before an error
+  (void)area->finish(image.size);  // even after an error: some blocks may have been written
 }
 
 void fastboot_mmc_erase(const char *cmd, char *response) {

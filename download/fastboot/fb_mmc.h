@@ -1,4 +1,4 @@
-// Where fastboot writes to: the second card device, its partitions and its hardware partitions.
+// The medium that fastboot writes to: MMC device 1 with its partitions and hardware partitions.
 #pragma once
 
 #include <optional>
@@ -12,7 +12,7 @@ namespace tarn {
 
 constexpr int FASTBOOT_MMC_DEV = 1;
 
-// A downloaded image, and its place in memory: what lies behind it may be free.
+// A downloaded image. Stored by address, because free memory after the image may be used as a buffer.
 struct Download {
   ulong address;
   u32 size;
@@ -20,14 +20,14 @@ struct Download {
   ByteView bytes() const { return bytes_at(data(), size); }
 };
 
-// What the host calls a partition; nothing with the answer written when there is none. `part` gets its number, 0 for a
-// whole device or a raw area.
+// Finds the partition for a name that the host uses. If there is none, writes the answer and returns nothing. Sets
+// `*part` to its number, 0 for a whole device; leaves it unchanged for a raw area.
 std::optional<storage::DiskArea> fastboot_mmc_find_area(const char *name, char *response, int *part = nullptr);
 
 void fastboot_mmc_flash_write(const char *cmd, const Download &image, char *response);
 void fastboot_mmc_erase(const char *cmd, char *response);
 
-// Puts a new kernel into the boot image that the partition "boot" holds.
+// Replaces the kernel in the boot image on the partition "boot".
 void fb_mmc_update_zimage(blk_desc *dev, const Download &kernel, char *response);
 
 }  // namespace tarn

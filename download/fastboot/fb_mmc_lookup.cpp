@@ -1,5 +1,5 @@
-// What a host may call a partition: its name in the partition table, a name or a raw area that the environment gives,
-// or a device text.
+// Looks up the names that a host may use for a partition: a name in the partition table, an alias or a raw area defined
+// in the environment, or a device string such as "1:2".
 #include <cstring>
 
 #include "common/console/log.h"
@@ -22,7 +22,7 @@ const char *variable_of(const char *prefix, const char *name) {
   return length < int(sizeof(variable)) ? env_get(variable) : nullptr;
 }
 
-// "START SIZE [mmcpart NUMBER]", in blocks.
+// Parses a variable of the form "START SIZE [mmcpart NUMBER]", in blocks.
 std::optional<storage::DiskArea> raw_area(blk_desc *dev, const char *name) {
   const char *value = variable_of("fastboot_raw_partition_", name);
   HeapPtr<char> text{value ? strdup(value) : nullptr};
@@ -46,7 +46,8 @@ std::optional<storage::DiskArea> raw_area(blk_desc *dev, const char *name) {
   return storage::DiskArea{dev, simple_strtoul(start, nullptr, 0), simple_strtoul(size, nullptr, 0)};
 }
 
-// Hosts ask for partitions that nobody has, such as the second slot of one; that is no reason to complain.
+// Whether a name can be a device string. Other names are not looked up as such, because that would print errors: hosts
+// regularly ask for partitions that don't exist, such as the second slot of one.
 bool may_be_device_text(const char *name) {
   const char *end = name;
   while (is_hex_digit(*end)) end++;

@@ -1,5 +1,5 @@
-// Settings of the fastboot card that the board's own commands know how to make. What the host says is only let into a
-// command line when it is a list of numbers.
+// The "oem" commands, which configure the card with the loader's own commands. A parameter from the host is only put
+// into a command line if it is a list of numbers.
 #include <cstring>
 
 #include "common/text/format.h"
@@ -20,7 +20,7 @@ bool is_list_of_numbers(const char *text) {
   return true;
 }
 
-// `format` takes the card's number and the parameter.
+// `format` has conversions for the card's number and the parameter.
 void run_with_numbers(const char *format, char *parameter, const char *failure, char *response) {
   if (!parameter) {
     fastboot_fail("Expected command parameter", response);
@@ -45,7 +45,7 @@ void fastboot_oem_format(char *, char *response) {
     fastboot_fail("partitions not set", response);
     return;
   }
-  char command[kCommandSize];  // the shell puts the partitions in
+  char command[kCommandSize];  // the shell expands $partitions
   snprintf(command, sizeof(command), "gpt write mmc %x $partitions", FASTBOOT_MMC_DEV);
   printf("Execute: %s\n", command);
   printf("with partitions: %s\n", partitions);

@@ -1,5 +1,5 @@
-// A new kernel for the boot image on the card: what lies behind the old one moves, so everything is checked and read
-// before the first block is written.
+// Replaces the kernel in the boot image on the card. Everything after the kernel may have to move, so all checks and
+// reads are done before the first block is written.
 #include <algorithm>
 #include <cstring>
 
@@ -19,7 +19,7 @@ class KernelUpdate {
  public:
   KernelUpdate(const storage::DiskArea &partition, const Download &kernel) : partition_{partition}, kernel_{kernel} {}
 
-  // Null, or the reason why it did not work.
+  // Returns null, or the reason for the failure.
   const char *run();
 
  private:
@@ -27,15 +27,15 @@ class KernelUpdate {
   const char *plan();
   const char *write();
 
-  // What so many bytes take up in the image, in bytes.
+  // Rounds a size in bytes up to whole pages of the image.
   u64 paged(u64 bytes) const { return (bytes + header_->page_size - 1) / header_->page_size * header_->page_size; }
   u8 *free_memory() const { return reinterpret_cast<u8 *>(align_up(kernel_.address + kernel_.size, 4096)); }
   bool read(u64 offset, u64 size, void *to) { return partition_.read(offset, bytes_at(to, size)) == s64(size); }
 
   storage::DiskArea partition_;
   const Download &kernel_;
-  andr_boot_img_hdr_v0 *header_ = nullptr;  // in free memory, followed by what has to move
-  u64 header_size_ = 0;                     // in whole blocks
+  andr_boot_img_hdr_v0 *header_ = nullptr;  // in free memory, followed by the data that has to move
+  u64 header_size_ = 0;                     // rounded up to whole blocks
   u8 *moved_ = nullptr;
   u64 moved_size_ = 0, moved_from_ = 0, moved_to_ = 0;
 };
@@ -59,7 +59,7 @@ const char *KernelUpdate::read_header() {
   return header_->page_size && header_->page_size % partition_.unit() == 0 ? nullptr : kUnreadable;
 }
 
-// Everything behind the kernel moves in one piece.
+// Everything after the kernel moves in one piece.
 const char *KernelUpdate::plan() {
   u32 version = header_->header_version, page = header_->page_size;
   u64 old_kernel = paged(header_->kernel_size), new_kernel = paged(kernel_.size);

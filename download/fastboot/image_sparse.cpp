@@ -23,7 +23,7 @@ static_assert(sizeof(sparse_header) == 28);
 struct chunk_header {
   le16 chunk_type, reserved1;
   le32 chunk_sz;  // in blocks of the image
-  le32 total_sz;  // bytes with this header
+  le32 total_sz;  // in bytes, including this header
 };
 static_assert(sizeof(chunk_header) == 12);
 
@@ -46,12 +46,12 @@ class SparseWriter {
   bool write_blocks(const void *data, lbaint_t count, const char *complaint, const char *failure);
   bool fits(lbaint_t count);
 
-  // Reports why it cannot go on.
+  // Writes an answer with the error and returns false.
   bool fail(const char *message) {
     fastboot_fail(message, response_);
     return false;
   }
-  // What the chunk holds behind its header.
+  // The number of bytes in the chunk after its header.
   u64 payload() const { return u64(chunk_.total_sz) - header_.chunk_hdr_sz; }
 
   storage::DiskArea &area_;
@@ -60,7 +60,7 @@ class SparseWriter {
   char *response_;
   sparse_header header_;
   chunk_header chunk_;
-  lbaint_t block_ = 0;  // of the area, next to be written
+  lbaint_t block_ = 0;  // next to be written, relative to the start of the area
   u64 bytes_written_ = 0;
 };
 
@@ -81,7 +81,7 @@ bool SparseWriter::write_blocks(const void *data, lbaint_t count, const char *co
   return true;
 }
 
-// The data lie at any address; disks want theirs on a cache line.
+// The data may be unaligned, but disks need buffers that are aligned to cache lines.
 bool SparseWriter::write_raw(u64 size) {
   if (payload() != size) return fail("Bogus chunk size for chunk type Raw");
   std::optional<ByteView> data = in_.take(size);
@@ -117,7 +117,7 @@ bool SparseWriter::write_fill(u64 size) {
   return true;
 }
 
-// The checksum is not looked at; some writers leave it out.
+// The checksum is not verified, and some tools leave it out.
 bool SparseWriter::skip_checksum() {
   u64 announced = payload();
   if (announced && announced != sizeof(u32)) return fail("Bogus chunk size for chunk type Dont Care");

@@ -1,4 +1,4 @@
-// Android sparse images: only the blocks that hold something, and how many lie between them.
+// Android sparse images: they contain only the blocks with data, and the sizes of the gaps between them.
 #pragma once
 
 #include "lib/bytes.h"
@@ -7,7 +7,7 @@
 namespace tarn {
 
 bool is_sparse_image(ByteView image);
-// 0, or -1 with the reason in the answer.
+// Returns 0, or -1 after writing an answer with the reason.
 [[nodiscard]] int write_sparse_image(storage::DiskArea &area, const char *part_name, ByteView image, char *response);
 
 }  // namespace tarn

@@ -1,4 +1,4 @@
-// What the files of the mass-storage function share: its state, and how buffers travel.
+// Definitions shared by the files of the mass-storage function. Its engine (fsg_engine.cpp) runs the host's commands.
 #pragma once
 
 #include "download/mass_storage/ums.h"
@@ -10,8 +10,8 @@ constexpr u32 FSG_BUFLEN = 128 * KiB;
 constexpr uint FSG_NUM_BUFFERS = 2;
 constexpr uint MAX_COMMAND_SIZE = 16;
 
-// All but idle are exceptions, which interrupt whatever the engine does; a higher one replaces a lower one. Only who
-// has handled an exception goes back to idle.
+// All states but idle are exceptions, which interrupt the engine's current operation. A higher one replaces a lower
+// one. Only the code that handles an exception returns to idle.
 enum fsg_state : int {
   FSG_STATE_IDLE = 0,
   FSG_STATE_ABORT_BULK_OUT,
@@ -21,7 +21,7 @@ enum fsg_state : int {
 
 enum data_direction { DATA_DIR_UNKNOWN, DATA_DIR_FROM_HOST, DATA_DIR_TO_HOST, DATA_DIR_NONE };
 
-// Sense key, additional code and its qualifier.
+// SCSI sense data: sense key, additional code and its qualifier, a byte each.
 enum sense_code : u32 {
   SS_NO_SENSE = 0,
   SS_WRITE_ERROR = 0x030c02,
@@ -41,7 +41,7 @@ struct fsg_lun {
   sense_code sense_data;
 
   u32 num_sectors() const { return unit->num_sectors; }
-  // What went wrong with the medium or its data.
+  // Sets the sense data for an error of the medium or of a transfer.
   void fail(sense_code code) {
     sense_data = code;
     info_valid = true;
@@ -58,7 +58,7 @@ struct fsg_buffhd {
   fsg_buffer_state state;
   fsg_buffhd *next;
   u32 bulk_out_intended_length;
-  usb_request *inreq, *outreq;  // both with this buffer
+  usb_request *inreq, *outreq;  // both use this buffer
   bool inreq_busy, outreq_busy;
 };
 
@@ -70,13 +70,13 @@ struct fsg_common {
   u8 interface_number;
   bool new_fsg;  // the host has chosen the configuration; `running` follows in the engine's next step
   bool running;
-  bool ignore_bulk_out;  // after a command wrapper that was none
+  bool ignore_bulk_out;  // after an invalid command wrapper, until the host resets the interface
   u16 bulk_out_maxpacket;
 
   fsg_buffhd buffhds[FSG_NUM_BUFFERS];
   fsg_buffhd *next_buffhd_to_fill, *next_buffhd_to_drain;
   bool thread_wakeup_needed;
-  ulong last_turn;  // of the spinner, in ms
+  ulong last_turn;  // when the spinner was last turned, in ms
   uint turns;
   fsg_state state;
 
@@ -89,46 +89,48 @@ struct fsg_common {
   uint lun;
   u32 tag;
   data_direction data_dir;
-  u32 data_size;            // that the host expects to move
-  u32 data_size_from_cmnd;  // that the command moves
-  u32 residue;              // what the host expected and did not get, or was not used
-  u32 usb_amount_left;      // of the host's data, not requested yet
+  u32 data_size;            // that the host expects to transfer
+  u32 data_size_from_cmnd;  // that the command transfers, at most `data_size`
+  u32 residue;              // the part of `data_size` that was not transferred or not used
+  u32 usb_amount_left;      // data from the host that has not been requested yet
   bool phase_error;
-  bool refused;  // whether or not there is a unit to tell why
+  bool refused;  // the command failed; also set if there is no unit to hold the sense data
   bool short_packet_received;
 
   fsg_lun *curlun() { return lun < nluns ? &luns[lun] : nullptr; }
 };
 
-// The next buffer to fill.
+// Moves on to the next buffer and returns it.
 inline fsg_buffhd *advance(fsg_buffhd *&place) { return place = place->next; }
 
 // --- The engine ---
 
-// Its record, with the units that fsg_init() was given; null when there is no memory for it or no unit.
+// Allocates the engine's state for the units that were given to fsg_init(). Returns null if their number is invalid or
+// there is no memory. The caller frees the state after calling fsg_forget().
 fsg_common *fsg_create();
 void fsg_forget();
 void raise_exception(fsg_common *common, fsg_state new_state);
-// Handles events until something has happened. -EPIPE and -EIO as in fsg_main_thread().
+// Handles USB events until one wakes up the engine. Returns 0, or -EPIPE or -EIO as fsg_main_thread() does.
 [[nodiscard]] int sleep_thread(fsg_common *common);
-// Waits until the buffer is in that state. -EINTR: an exception came first.
+// Waits until the buffer is in this state. Returns 0, -EINTR if there is an exception, or an error of sleep_thread().
 [[nodiscard]] int wait_for_buffer(fsg_common *common, const fsg_buffhd *bh, fsg_buffer_state state);
 
 // --- The USB function ---
 
-// Takes the endpoints into use, or gives them up.
+// Enables the endpoints for transfers, or disables them.
 [[nodiscard]] int do_set_interface(fsg_common *common, bool run);
 void start_in_transfer(fsg_common *common, fsg_buffhd *bh, u32 length);
 void start_out_transfer(fsg_common *common, fsg_buffhd *bh, u32 length);
-// Takes back what the controller still has.
+// Cancels all transfers in progress.
 void dequeue_all(fsg_common *common);
 
 // --- SCSI ---
 
-// Runs the command. The result is the length of the data that it leaves in the next buffer to fill, the last of those
-// for the host; or a negative error when the engine was interrupted.
+// Runs the current command. Returns the length of the last piece of data for the host, which is in the next buffer to
+// fill, or a negative error if the engine was interrupted.
 [[nodiscard]] int do_scsi_command(fsg_common *common);
-// The same for the commands that move blocks. -EINVAL: refused, the sense data tell why.
+// Run the commands that transfer blocks. They return the same as do_scsi_command(), or -EINVAL if the command was
+// rejected; the sense data then tells why.
 [[nodiscard]] int do_read(fsg_common *common);
 [[nodiscard]] int do_write(fsg_common *common);
 [[nodiscard]] int do_verify(fsg_common *common);

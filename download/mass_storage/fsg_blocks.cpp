@@ -1,4 +1,5 @@
-// The SCSI commands that read, write and verify blocks. USB and the disk work in turn on two buffers.
+// The SCSI commands that read, write and verify blocks. Two buffers are used in turn, so that USB and the disk can work
+// at the same time.
 #include <algorithm>
 
 #include "common/console/console.h"
@@ -11,12 +12,12 @@ namespace {
 
 constexpr u32 kPage = 4096;
 
-// What is left of the blocks that a command names.
+// The part of a command's blocks that is still to be transferred.
 struct Range {
   u64 sector;
   u32 bytes;  // may end within a sector, when the host wants less than the command says
 
-  // The next piece in bytes, whole sectors of the unit; 0 at the end of either.
+  // The size of the next piece in bytes, a multiple of the sector size; 0 at the end of the range or of the unit.
   u32 next_piece(const fsg_lun *unit) const {
     u32 size = std::min(bytes, FSG_BUFLEN);
     if (u32 into_page = sector * SECTOR_SIZE % kPage) size = std::min(size, kPage - into_page);
@@ -35,7 +36,8 @@ int refuse(fsg_lun *unit, sense_code code) {
   return -EINVAL;
 }
 
-// The first sector; `allowed` are the flags in byte 1 that change nothing here.
+// Gets the range of a command, whose size is `bytes`. `allowed` is the mask of the flags in byte 1 that may be set and
+// are ignored.
 int parse_range(fsg_common *common, u8 allowed, u32 bytes, Range *range) {
   constexpr u32 k21Bits = 0x1fffff;
   fsg_lun *unit = common->curlun();
@@ -50,7 +52,7 @@ constexpr u8 kCacheFlags = 0x18;
 // Block devices report errors as huge counts.
 u32 sectors_done(ulong result, u32 wanted) { return result <= wanted ? u32(result) : 0; }
 
-// The bytes read; too few set the sense data.
+// Returns the number of bytes read. Sets the sense data if they are fewer than `size`.
 u32 read_piece(fsg_lun *unit, const Range &range, u32 size, u8 *buf) {
   u32 wanted = size / SECTOR_SIZE;
   u32 done = sectors_done(unit->unit->read_sector(unit->unit, range.sector, wanted, buf), wanted);
@@ -74,7 +76,7 @@ bool request_piece(fsg_common *common, Range *to_request) {
   return true;
 }
 
-// Writes what has arrived; false when that is the end.
+// Writes the received data to the unit. Returns false if that ends the command: after an error or a short packet.
 bool write_piece(fsg_common *common, fsg_buffhd *bh, Range *to_write) {
   fsg_lun *unit = common->curlun();
   if (bh->outreq->status) {

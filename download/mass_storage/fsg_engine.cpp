@@ -1,5 +1,5 @@
-// The engine of the mass-storage function: command wrapper in, data, status wrapper out. Whoever runs it calls it step
-// by step; waiting means handling the controller's events.
+// The engine of the mass-storage function: it receives a command wrapper, transfers the data and sends a status
+// wrapper. The caller runs it step by step. Wherever the engine waits, it handles the controller's events.
 #include <algorithm>
 #include <cstring>
 
@@ -42,7 +42,7 @@ fsg_common *the_fsg_common;
 
 constexpr ulong kTurnMilliseconds = 20;
 
-// Shows that the board is alive, and looks for reasons to end.
+// Turns the progress indicator. Returns 0, -EPIPE after Ctrl-C, or -EIO if the USB cable is unplugged.
 int turn_spinner(fsg_common *common) {
   common->last_turn = get_timer(0);
   printf("\r%c", "|/-\\"[common->turns++ % 4]);
@@ -106,7 +106,7 @@ int send_status(fsg_common *common) {
   return 0;
 }
 
-// --- The end of the data phase: the host moves as much as it announced, whatever the command needed ---
+// --- The end of the data phase: the host transfers all that it announced, even if the command needs less ---
 
 int send_padded(fsg_common *common, u32 reply) {
   for (u32 left = reply + common->residue; left; reply = 0) {
@@ -172,7 +172,7 @@ int handle_exception(fsg_common *common) {
     lun.info_valid = false;
     lun.sense_data = SS_NO_SENSE;
   }
-  // An interface that could not be set up doesn't answer, and the host resets it.
+  // An error is ignored: the interface then doesn't respond, and the host resets it.
   if (exception == FSG_STATE_CONFIG_CHANGE) (void)do_set_interface(common, common->new_fsg);
   if (exception == FSG_STATE_RESET && common->ignore_bulk_out) {
     common->ignore_bulk_out = false;

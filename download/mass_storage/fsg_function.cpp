@@ -51,7 +51,7 @@ int fsg_bind(usb_configuration *config, usb_function *f) {
   return common->bulk_out ? 0 : -ENOTSUPP;
 }
 
-// --- The host's choices ---
+// --- Control requests from the host ---
 
 int fsg_set_alt(usb_function *f, uint, uint) {
   common_of(f)->new_fsg = true;
@@ -152,7 +152,7 @@ void stop_interface(fsg_common *common) {
   common->running = false;
 }
 
-// --- The function's record ---
+// --- Creating and freeing the function ---
 
 void free_common(fsg_common *common) {
   for (fsg_buffhd &bh : common->buffhds) free(bh.buf);

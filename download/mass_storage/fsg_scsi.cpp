@@ -1,4 +1,4 @@
-// The SCSI commands that a disk has to know, all but those that move blocks.
+// The SCSI commands that a disk must support, except those that transfer blocks.
 #include <algorithm>
 #include <cstring>
 
@@ -50,7 +50,7 @@ int do_inquiry(fsg_common *common, u8 *buf) {
   const fsg_lun *unit = common->curlun();
   struct Inquiry {
     u8 type, removable, version, format, additional_length, flags[3];
-    char text[29];  // its end is not sent
+    char text[29];  // the terminating zero is not sent
   };
   Inquiry inquiry = {.type = unit ? kDisk : kNoUnitThere,
                      .removable = kRemovable,
@@ -115,13 +115,13 @@ int do_mode_sense(fsg_common *common, u8 *buf) {
   return header + answer(buf + header, caching);
 }
 
-// --- The table ---
+// --- The command table ---
 
 int read_blocks(fsg_common *common, u8 *) { return do_read(common); }
 int write_blocks(fsg_common *common, u8 *) { return do_write(common); }
 int verify_blocks(fsg_common *common, u8 *) { return do_verify(common); }
 
-// Where a command says how much data it moves.
+// How a command gives the size of its data: the unit, and the offset of the field.
 enum class Size { none, bytes_in_4, bytes_in_7, capacity, blocks_in_4, blocks_in_7, blocks_in_6 };
 
 u64 size_of_data(const fsg_common *common, Size size) {
@@ -142,7 +142,7 @@ struct Command {
   u8 opcode, length;
   Size size;
   data_direction direction;
-  u16 used_bytes;  // bit n: byte n may be other than zero
+  u16 used_bytes;  // bit n: byte n may be nonzero
   int (*run)(fsg_common *common, u8 *buf);
 };
 constexpr Command kCommands[] = {
@@ -160,7 +160,7 @@ constexpr Command kCommands[] = {
     {0x28, 10, Size::blocks_in_7, DATA_DIR_TO_HOST, 0x1be, read_blocks},
     {0x2a, 10, Size::blocks_in_7, DATA_DIR_FROM_HOST, 0x1be, write_blocks},
     {0x2f, 10, Size::none, DATA_DIR_NONE, 0x1be, verify_blocks},
-    {0x35, 10, Size::none, DATA_DIR_NONE, 0x1bc, do_nothing},  // synchronise cache: nothing is held back
+    {0x35, 10, Size::none, DATA_DIR_NONE, 0x1bc, do_nothing},                  // synchronise cache: no write is delayed
     {0x55, 10, Size::bytes_in_7, DATA_DIR_FROM_HOST, 0x182, unknown_command},  // mode select
     {0x5a, 10, Size::bytes_in_7, DATA_DIR_TO_HOST, 0x186, do_mode_sense},
     {0xa8, 12, Size::blocks_in_6, DATA_DIR_TO_HOST, 0x3fe, read_blocks},

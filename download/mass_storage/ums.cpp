@@ -1,4 +1,4 @@
-// Exporting disks: which they are, and the loop that serves the host.
+// Exports disks to a host: selects them, and runs the loop that serves the host.
 #include "download/mass_storage/ums.h"
 
 #include <algorithm>
@@ -54,7 +54,7 @@ int Units::add(const char *devtype, const char *device) {
       .read_sector = ums_read_sector,
       .write_sector = ums_write_sector,
       .start_sector = is_partition ? info.start : 0,
-      .num_sectors = u32(std::min<lbaint_t>(sectors, ~0u)),  // as many as its commands can address
+      .num_sectors = u32(std::min<lbaint_t>(sectors, ~0u)),  // the commands can't address more
       .block_dev = desc,
   };
   snprintf(added.name, sizeof(added.name), "UMS disk %d", count);
@@ -73,13 +73,14 @@ int Units::add_all(const char *devtype, const char *devices) {
   return count ? 0 : -EINVAL;
 }
 
-// The host may have changed the partitions.
+// If the host has written to a disk, reads its partition table again, because the host may have changed it.
 void Units::rescan_written() const {
   for (uint i = 0; i < count; i++)
     if (unit[i].written) part_changed(unit[i].block_dev);
 }
 
-// On boards that can tell, waits a minute for somebody to plug the cable in.
+// If the board can detect the USB cable, waits up to a minute for it to be plugged in. Returns false after that time or
+// Ctrl-C.
 bool await_cable() {
   constexpr int kSeconds = 60;
   if (g_dnl_board_usb_cable_connected()) return true;

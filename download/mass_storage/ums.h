@@ -1,4 +1,4 @@
-// Disks of the board as USB disks of the host at the other end of the cable.
+// USB mass storage: exports disks of the board to a host, which sees them as USB disks.
 #pragma once
 
 #include "drivers/block/blk.h"
@@ -8,7 +8,8 @@ namespace tarn {
 constexpr uint FSG_MAX_LUNS = 8;
 constexpr uint SECTOR_SIZE = 512;
 
-// One logical unit: a disk, or a partition of one. The functions return the number of sectors done.
+// One logical unit: a disk, or a partition of one. The functions return the number of sectors transferred, or a
+// negative error.
 struct ums {
   ulong (*read_sector)(ums *unit, lbaint_t start, lbaint_t count, void *buf);
   ulong (*write_sector)(ums *unit, lbaint_t start, lbaint_t count, const void *buf);
@@ -19,13 +20,14 @@ struct ums {
   bool written;
 };
 
-// Exports the disks of a comma-separated list of "dev[:part]" until the user or the host ends it. 0, or a negative
-// error when it could not begin.
+// Exports the disks in a comma-separated list of "dev[:part]" until the user or the host ends that. Returns 0, or a
+// negative error if it could not be started.
 [[nodiscard]] int export_disks(int controller, const char *devtype, const char *devices);
 
-// The function's engine, for units that stay where they are as long as the gadget exists.
+// Sets the units that the mass-storage function exports. They must exist as long as the gadget does.
 void fsg_init(ums *ums_devs, uint count, int controller_idx);
-// One step. 0 to go on; -EPIPE: Ctrl-C; -EIO: no cable; -EINVAL: the host doesn't speak the protocol.
+// Runs the next step of the function. Returns 0 to go on, -EPIPE after Ctrl-C, -EIO if there is no cable, or -EINVAL if
+// the host violates the protocol.
 [[nodiscard]] int fsg_main_thread();
 
 }  // namespace tarn

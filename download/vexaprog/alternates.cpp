@@ -1,5 +1,5 @@
-// What the host sees: an alternate for each partition of the layout, and those of the service itself. Their names
-// follow the host tool's form "@name/0xID/count*sizeUnitAccess".
+// Builds the list of DFU alternates that the host sees: one for each partition of the layout, and those of the service
+// itself. Their names have the form that the host tool expects, "@name/0xID/count*sizeUnitAccess".
 #include <algorithm>
 #include <cstring>
 

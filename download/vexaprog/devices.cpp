@@ -12,9 +12,9 @@
 namespace tarn {
 namespace {
 
-constexpr u32 kGptBlocks = 34;  // before the first partition; one less behind the last
+constexpr u32 kGptBlocks = 34;  // reserved before the first partition; kGptBlocks + 1 are reserved after the last one
 
-// --- Which device a line belongs to ---
+// --- Assigning partitions to devices ---
 
 int check_id(const vexaprog_data *data, const vexaprog_part_t &part) {
   if (part.id < int(PHASE_FIRST_USER) || part.id > int(PHASE_LAST_USER)) {
@@ -93,7 +93,7 @@ int open_flash(vexaprog_dev_t *dev) {
     vexaprog_error("MTD device %s not found", name);
     return -ENODEV;
   }
-  put_mtd_device(flash);  // nobody takes it away while we work
+  put_mtd_device(flash);  // nothing removes the device while the service runs
   dev->mtd = flash;
   dev->erase_size = flash->erasesize;
   dev->last = flash->size;
@@ -175,7 +175,7 @@ bool find_on_flash(const vexaprog_part_t &part, Present *present) {
   return partition;
 }
 
-// What is not written anew must already be as the layout says.
+// Checks that a partition exists as the layout describes it, unless its partition table will be rewritten.
 int check_present(const vexaprog_part_t &part) {
   const vexaprog_dev_t &dev = *part.dev;
   disk_partition info;

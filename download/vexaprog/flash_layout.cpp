@@ -1,4 +1,4 @@
-// Reads a FlashLayout. The text comes from a host tool; what is wrong with it is told with its line.
+// Parses a FlashLayout. The text comes from a host tool, so errors are reported with their line.
 #include "download/vexaprog/flash_layout.h"
 
 #include <algorithm>
@@ -53,7 +53,7 @@ int parse_name(const Field &field, vexaprog_part_t *part) {
   return 0;
 }
 
-// "Binary", or "Binary(2)" for copies.
+// Accepts "Binary", or "Binary(2)" for two copies.
 bool parse_binary(const char *text, vexaprog_part_t *part) {
   constexpr char kBinary[] = "Binary";
   if (strncmp(text, kBinary, strlen(kBinary))) return false;
@@ -129,7 +129,8 @@ constexpr int (*kColumns[])(const Field &field, vexaprog_part_t *part) = {parse_
                                                                           parse_type,   parse_ip, parse_offset};
 constexpr int kColumnCount = std::size(kColumns);
 
-// One line without its end. 1 for a partition, 0 for a line without fields, or a negative error.
+// Parses a line without its line end. Returns 1 for a partition, 0 for a comment or a line without fields, or a
+// negative error.
 int parse_line(char *text, int number, vexaprog_part_t *part, ReportError report) {
   if (*text == '#') return 0;
   int column = 0;
@@ -192,7 +193,7 @@ int parse_flash_layout(ByteView file, FlashLayout *layout, ReportError report) {
     vexaprog_part_t part = {};
     int found = parse_line(line, number, &part, report);
     if (found < 0) return found;
-    if (found) parts[size_t(count++)] = part;  // there is one for each line that is no comment
+    if (found) parts[size_t(count++)] = part;  // there is space for every line that isn't a comment
   }
   if (!count) {
     report("Layout: no partition found");

@@ -1,4 +1,4 @@
-// The FlashLayout: a host tool's description of what to program, one line for each partition with columns between tabs.
+// The FlashLayout: a host tool's description of what to program. Each line is a partition, with tab-separated columns.
 //
 //   #Opt	Id	Name	Type	IP	Offset
 //   P	0x04	fsbl1	Binary(2)	nand0	0
@@ -15,7 +15,7 @@ constexpr int kLastPartitionPhase = 240;
 enum vexaprog_part_option : u8 {
   OPT_SELECT = 1,  // P: to be programmed
   OPT_EMPTY = 2,   // E: prepared, but not written
-  OPT_DELETE = 4,  // D: erased before
+  OPT_DELETE = 4,  // D: to be erased first
 };
 
 enum vexaprog_part_type : u8 {
@@ -47,10 +47,10 @@ struct vexaprog_part_t {
   vexaprog_target target;
   u8 dev_id;  // which of the target's devices
   char name[17];
-  u64 addr, size;  // on the device, in bytes; the size is found out when the device is prepared
-  int bin_nb;      // copies
+  u64 addr, size;  // on the device, in bytes; the size is set when the device is opened
+  int bin_nb;      // number of copies
   vexaprog_dev_t *dev;
-  s16 part_id;  // on the device, from 1; kBoot1 and kBoot2 for a card's hardware partitions, 0 for all of it
+  s16 part_id;  // on the device, from 1; 0: the whole device; kBoot1 and kBoot2: a card's boot partitions
   int alt_id;   // the alternate through which it is written, -1 for none
 
   bool selected() const { return option & OPT_SELECT; }
@@ -66,7 +66,7 @@ struct FlashLayout {
   int count = 0;
 };
 
-// Why a layout was refused: a printf-like function that keeps the text for the host.
+// Reports why a layout was rejected. `keep` is a printf-like function that stores the message for the host.
 struct ReportError {
   void (*keep)(const char *format, ...);
   template <class... Arguments>
@@ -75,7 +75,7 @@ struct ReportError {
   }
 };
 
-// 0 or a negative error. An image header before the text is checked and skipped.
+// Returns 0 or a negative error. If there is an image header before the text, it is checked and skipped.
 [[nodiscard]] int parse_flash_layout(ByteView file, FlashLayout *layout, ReportError report);
 
 // --- The headers of signed images ---

@@ -38,7 +38,7 @@ int erase_on_flash(const vexaprog_part_t &part) {
   return error;
 }
 
-// The loader itself lies at the end of memory: only what is free is cleared.
+// Only clears memory that may be written to: the running loader is in RAM, too.
 int erase_in_memory(const vexaprog_part_t &part) {
   puts("on ram: ");
   memset(reinterpret_cast<void *>(part.addr), 0, std::min<u64>(part.size, writable_memory_at(part.addr)));
@@ -83,7 +83,7 @@ constexpr const char *kTypes[] = {
     "system",
 };
 
-// Partitions by which others find them.
+// Partitions that other programs find by these UUIDs.
 struct KnownPartition {
   vexaprog_part_type type;
   const char *name, *uuid;
@@ -94,7 +94,8 @@ constexpr KnownPartition kKnownPartitions[] = {
     {PART_FWU_MDATA, "metadata1", "5f91c128-e120-48d7-bb64-9fa9aed4c7e3"},
     {PART_FWU_MDATA, "metadata2", "f469f981-5985-4206-8fb3-839956035a65"},
 };
-// The default environment starts the system by this UUID, as the root file system of that card. Null: of no other.
+// The UUID by which the default environment finds the root file system on this card, or null if it has none for the
+// card.
 const char *root_uuid(u8 card) {
   char variable[16];
   snprintf(variable, sizeof variable, "uuidrootmmc%d", card);
@@ -108,7 +109,7 @@ const char *known_uuid(const vexaprog_part_t &part, bool *root_seen) {
   return root && !std::exchange(*root_seen, true) ? root_uuid(part.dev_id) : nullptr;
 }
 
-// Names go into commands and lists of alternates later.
+// Whether a name has no special characters: names are inserted into commands and lists of alternates later.
 bool is_plain_name(const char *name) {
   for (; *name; name++)
     if (u8(*name) < ' ' || strchr("\"\\$;,", *name)) return false;

@@ -1,5 +1,5 @@
-// The image of the one-time-programmable words, exchanged with the secure side, and the power chip's, which can't be
-// written.
+// The virtual devices of the service: the one-time-programmable (OTP) words, which are exchanged with the secure
+// software as one image, and the power chip (PMIC), which can't be programmed.
 #include <algorithm>
 #include <cstring>
 
@@ -15,8 +15,8 @@
 namespace tarn {
 namespace {
 
-constexpr u32 kTrustedSize = 2952;  // of the trusted application's image
-constexpr u32 kMonitorSize = 4096;  // enough for any that the monitor writes
+constexpr u32 kTrustedSize = 2952;  // size of the OTP image, if a trusted application accesses the words
+constexpr u32 kMonitorSize = 4096;  // buffer size if the secure monitor accesses them; its image may be smaller
 
 bool open_session(vexaprog_data *data) {
   if (data->tee) return true;
@@ -33,7 +33,7 @@ int call_trusted_application(const vexaprog_data *data, ta_nvmem_cmd command) {
       data->otp_part.get(), kTrustedSize, data->tee, "TA_NVMEM");
 }
 
-// The monitor works in memory, behind our caches.
+// The secure monitor accesses the buffer in memory, bypassing the loader's caches.
 int call_monitor(const vexaprog_data *data, OtpFirmwareCall call, ulong *status) {
   clean_for_device(data->otp_part.get(), kMonitorSize);
   int error =
@@ -42,7 +42,7 @@ int call_monitor(const vexaprog_data *data, OtpFirmwareCall call, ulong *status)
   return error;
 }
 
-// Zeros burn nothing.
+// Allocates the image if there is none. It starts as zeros, which program no bits.
 bool have_image(vexaprog_data *data) {
   if (!data->otp_part) data->otp_part = dma_zeroed(vexaprog_otp_size(data));
   return bool(data->otp_part);

@@ -1,5 +1,5 @@
-// The programming service on a serial port. The host sends one-byte commands, each followed by its complement; what the
-// board has understood it acknowledges, and what has come damaged it lets the host send again.
+// The programming service on a serial port. The host sends one-byte commands, each followed by its complement. The
+// board acknowledges what it has understood, and has the host repeat damaged data.
 #include <algorithm>
 #include <cstring>
 
@@ -38,7 +38,6 @@ void put_bytes(ByteView bytes) {
   for (std::byte byte : bytes) put_byte(u8(byte));
 }
 
-// The parity bit arrives with the byte.
 bool byte_waits() { return port()->pending(down_serial_dev, true) > 0; }
 u8 get_waiting_byte() { return u8(port()->getc(down_serial_dev)); }
 
@@ -48,13 +47,13 @@ u8 get_byte() {
   return get_waiting_byte();
 }
 
-// After an error the rest of what the host was sending means nothing.
+// Sends the result of a command. Discards pending input first: after an error, it is the useless rest of the command.
 void vexaprog_serial_result(u8 result) {
   while (byte_waits()) get_waiting_byte();
   put_byte(result);
 }
 
-// A number with its checksum.
+// Receives a number and its checksum. Returns false if the checksum is wrong.
 bool get_word(u32 *word) {
   u8 bytes[5];
   for (u8 &byte : bytes) byte = get_byte();
@@ -62,14 +61,15 @@ bool get_word(u32 *word) {
   return (bytes[0] ^ bytes[1] ^ bytes[2] ^ bytes[3]) == bytes[4];
 }
 
-// A count of bytes, less one, with its complement.
+// Receives a number of bytes to transfer: one byte with that number less one, and its complement. Returns false if the
+// two don't match.
 bool get_count(size_t *count) {
   u8 number = get_byte(), complement = get_byte();
   *count = size_t{number} + 1;
   return (number ^ complement) == 0xff;
 }
 
-// --- Commands that ask ---
+// --- Commands that return information ---
 
 struct SerialCommand {
   u8 id;
@@ -78,7 +78,7 @@ struct SerialCommand {
 std::span<const SerialCommand> commands();
 
 void get_command(vexaprog_data *) {
-  put_byte(u8(commands().size()));  // what follows, less one
+  put_byte(u8(commands().size()));  // the number of bytes that follow, less one
   put_byte(kGetVersion);
   for (const SerialCommand &command : commands()) put_byte(command.id);
   vexaprog_serial_result(ACK_BYTE);
@@ -96,7 +96,7 @@ void get_id_command(vexaprog_data *) {
 }
 
 void get_phase_command(vexaprog_data *data) {
-  constexpr size_t kLongestMessage = 250;  // its length and five bytes more are told in one byte
+  constexpr size_t kLongestMessage = 250;  // the length of the answer, 5 bytes more, must fit into a byte
   bool failed = data->phase == PHASE_RESET || data->phase == PHASE_DO_RESET;
   const char *message = failed ? vexaprog_get_error() : "";
   size_t length = std::min(strlen(message), kLongestMessage);
@@ -122,7 +122,7 @@ void read_memory_command(vexaprog_data *) {
 
 // --- Reading a partition back ---
 
-// Puts the upload of a partition to this offset; it goes on when the host reads in order.
+// Moves the upload of a partition to this offset, unless the last read ended there.
 int prepare_read(vexaprog_data *data, dfu_entity *dfu, u8 phase, u32 offset) {
   bool goes_on = dfu->transfer.inited && data->read_phase == phase && data->read_offset == offset;
   if (goes_on) return 0;
@@ -176,7 +176,7 @@ void read_partition_command(vexaprog_data *data) {
 
 // --- Ending a phase ---
 
-// Everything of the current phase has come.
+// Ends the current phase, after the host has sent all of its data. Returns false if that fails.
 bool end_current_phase(vexaprog_data *data) {
   if (data->phase >= PHASE_END) {
     data->phase = PHASE_DO_RESET;
@@ -191,7 +191,7 @@ bool end_current_phase(vexaprog_data *data) {
   }
   data->dfu_seq = 0;
   printf("\n  received length = 0x%x\n", data->cursor);
-  // The host reads what went wrong when it asks for the next phase.
+  // An error is stored: the host reads it when it asks for the next phase.
   if (layout && data->phase == PHASE_FLASHLAYOUT) (void)vexaprog_dfu_init(data);
   return true;
 }
@@ -200,7 +200,8 @@ bool start(vexaprog_data *data, u32 address) {
   switch (address) {
     case PHASE_OTP: return !vexaprog_otp_start(data);
     case PHASE_PMIC: return !vexaprog_pmic_start();
-    case PHASE_END:  // even when that is reached already: only the host's next "start" resets the board
+    // Selects the phase even if it is the current one. To end it and reset the board, the host sends kNoAddress.
+    case PHASE_END:
     case PHASE_RESET:
       data->phase = address;
       data->cur_part = nullptr;
@@ -208,7 +209,7 @@ bool start(vexaprog_data *data, u32 address) {
       return true;
   }
   if (address == kNoAddress || address == data->phase) return end_current_phase(data);
-  if (address > 0xff) (void)vexaprog_start_application(address);  // one that came back is no phase either
+  if (address > 0xff) (void)vexaprog_start_application(address);  // the command fails even if the application returns
   else vexaprog_error("invalid received phase id %d, current phase is %d", address, data->phase);
   return false;
 }
@@ -227,7 +228,7 @@ struct Packet {
   ByteView bytes() const { return {data, size}; }
 };
 
-// The data and their checksum follow each other closely; what stays away was lost.
+// Receives a packet and its checksum. The host sends them without pauses, so a byte that doesn't arrive soon is lost.
 bool get_packet(u32 number, Packet *packet) {
   u8 count = get_byte(), checksum = count;
   packet->size = size_t{count} + 1;
@@ -250,7 +251,7 @@ bool get_packet(u32 number, Packet *packet) {
 int write_to_partition(vexaprog_data *data, ByteView bytes) {
   dfu_entity *dfu = vexaprog_current_entity(data);
   if (!dfu) return -ENODEV;
-  // The host begins anew: what it had sent or read before must not stay in front.
+  // The host starts again from the beginning: discard what is left of a previous transfer.
   if (!data->cursor) {
     dfu_transaction_cleanup(dfu);
     data->dfu_seq = 0;
@@ -314,7 +315,7 @@ constexpr uint kUsualFrame = serial_config(SERIAL_PAR_NONE, SERIAL_8_BITS, SERIA
 constexpr uint kFrame = serial_config(SERIAL_PAR_EVEN, SERIAL_8_BITS, SERIAL_ONE_STOP);
 constexpr u32 kSilence = GD_FLG_SILENT | GD_FLG_DISABLE_CONSOLE;
 
-// The port and the console are again as they were.
+// Restores the settings of the port and the console.
 void let_go() {
   while (port()->pending(down_serial_dev, false) > 0) schedule();
   port()->setconfig(down_serial_dev, kUsualFrame);
@@ -342,7 +343,7 @@ int vexaprog_serial_init(vexaprog_data *, int link_dev) {
   down_serial_dev = dev;
   former_console_flags = gd->flags & kSilence;
   flush();
-  if (dev == gd->cur_serial_dev) gd->flags |= kSilence;  // a message would be taken for an answer
+  if (dev == gd->cur_serial_dev) gd->flags |= kSilence;  // the host would take messages for answers
   int error = ops->setconfig(dev, kFrame);
   if (error) let_go();
   return error;

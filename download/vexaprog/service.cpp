@@ -1,4 +1,4 @@
-// The course of the programming service: its phases, its errors, and what follows from the transfers.
+// The programming service itself: its phases, its errors, and what happens after a transfer.
 #include <cstdarg>
 #include <cstring>
 
@@ -34,7 +34,7 @@ void transfer_initiated(dfu_entity *dfu) {
 void transfer_flushed(dfu_entity *dfu) {
   vexaprog_data *data = vexaprog_session;
   if (dfu->dev_type == DFU_DEV_VIRT) {
-    // The host reads what went wrong when it asks for the phase.
+    // An error is stored: the host reads it when it asks for the phase.
     if (dfu->data.virt.dev_num == PHASE_OTP) (void)vexaprog_otp_start(data);
     if (dfu->data.virt.dev_num == PHASE_PMIC) (void)vexaprog_pmic_start();
     return;
@@ -89,13 +89,13 @@ void boot_from_memory(const vexaprog_data &data) {
   };
   printf("Booting kernel at %s %s %s...\n\n\n", kernel, request.ramdisk ? request.ramdisk : "-", request.device_tree);
   const void *image = reinterpret_cast<const void *>(data.qimage);
-  // Whoever comes back has told the user why.
+  // These functions only return after a failure, which they have reported.
   if (genimg_get_format(image) != IMAGE_FORMAT_INVALID) (void)start_image(request);
   else if (is_arm_kernel(data.qimage)) (void)start_arm_kernel(request);
   else (void)start_arm64_kernel(request);
 }
 
-// What the user at the display shall see.
+// Adds the display to the output devices in "stdout" or "stderr".
 void add_display(const char *variable) {
   const char *value = env_get(variable);
   if (!value) {
@@ -154,7 +154,7 @@ const char *vexaprog_get_error() {
 void vexaprog_init(vexaprog_data *data, ulong addr, ulong size) {
   data->phase = PHASE_FLASHLAYOUT;
   data->read_phase = PHASE_RESET;
-  if (!size) return;  // the host will send it
+  if (!size) return;  // the host will send the layout
   const void *text = reinterpret_cast<const void *>(addr);
   if (size > memory_at(addr) || parse_flash_layout(bytes_at(text, size), &data->layout, {vexaprog_error_unchecked}))
     vexaprog_error("Layout: invalid FlashLayout");
@@ -164,7 +164,7 @@ int vexaprog_dfu_init(vexaprog_data *data) {
   if (data->layout.count) {
     int error = vexaprog_open_devices(data);
     if (!error) error = vexaprog_write_partitions(data);
-    if (error) data->layout = {};  // the host still finds a device and can read what is wrong
+    if (error) data->layout = {};  // go on without it: the host can still connect and read the error
     else vexaprog_next_phase(data);
   }
   int error = vexaprog_add_alternates(data);
@@ -244,7 +244,7 @@ int run_vexaprog(VexaprogLink link, int dev, ulong addr, ulong size) {
   printf("Download done\n");
 
   if (data->qimage) boot_from_memory(*data);
-  if (data->script) (void)cmd_source_script(data->script, nullptr, nullptr);  // its commands report by themselves
+  if (data->script) (void)cmd_source_script(data->script, nullptr, nullptr);  // its commands report errors themselves
   if (!reset) return 0;
   puts("Reset...\n");
   return run_command("reset", 0);

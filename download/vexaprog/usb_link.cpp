@@ -1,4 +1,5 @@
-// The programming service at the USB port: partitions by DFU, commands and answers through a virtual alternate.
+// The programming service over USB: partitions are transferred by DFU, commands and answers through a virtual
+// alternate.
 #include <algorithm>
 #include <cstring>
 
@@ -39,7 +40,7 @@ int vexaprog_cmd_write(u64 offset, ByteView data) {
   if (command->phase == PHASE_RESET) return vexaprog_start_application(command->address) ? 0 : -EINVAL;
   if (command->phase != session->phase) {
     vexaprog_part_t *part = vexaprog_find_part(session, command->phase);
-    if (!part || !part->dev) {  // there are no media before the host's second visit
+    if (!part || !part->dev) {  // devices are only opened after the host has sent the layout and disconnected
       log_err(LOGC_BOARD, "failed: %d\n", -EINVAL);
       return -EINVAL;
     }
@@ -107,7 +108,7 @@ int vexaprog_write_medium_virt(dfu_entity *dfu, u64 offset, ByteView data) {
 
 // --- The loop ---
 
-// By its product text the host tool tells the chip.
+// The host tool identifies the chip by the product string of the USB device.
 struct ProductText {
   char text[100];
   ProductText() {

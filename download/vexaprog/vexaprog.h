@@ -1,6 +1,6 @@
-// The programming service: a host tool describes in a FlashLayout what the board's media shall hold, and then sends it,
-// one partition after the other. Each partition has its phase; an error is kept for the tool to read, and ends in a
-// reset.
+// The programming service. A host tool sends a FlashLayout, which describes the new contents of the board's media, and
+// then the contents, one partition after the other. Each partition is programmed in a phase of its own. After an error,
+// the service keeps a message for the host tool, and resets the board once that has been read.
 #pragma once
 
 #include "common/text/checked_format.h"
@@ -36,7 +36,7 @@ struct vexaprog_dev_t {
   u32 erase_size;
   struct mmc *mmc;
   mtd_info *mtd;
-  u64 first, last;   // the bytes that partitions may use; `last` is behind them
+  u64 first, last;   // the bytes that partitions may use; `last` is the first one after them
   bool full_update;  // every partition in the layout is programmed
 };
 
@@ -45,32 +45,32 @@ struct vexaprog_data {
   vexaprog_dev_t dev[kMostDevices];
   FlashLayout layout;
   uint phase;
-  u32 offset;  // at which the host goes on with a partition
+  u32 offset;  // where in the partition the host's next transfer starts
   char error[255];
   vexaprog_part_t *cur_part;
 
-  // Images that are no partition.
+  // Images of the virtual devices.
   HeapPtr<u8> otp_part;
   u8 pmic_part[8];
 
-  // What was received into memory, to be started in the end.
+  // Addresses of images that were received into memory, to be started at the end; 0 for none.
   ulong qimage, dtb, initrd, script;
   size_t initrd_size;
 
   udevice *tee;
   u32 tee_session;
 
-  // The serial link's position.
+  // State of the serial link.
   u32 cursor, packet_number;
   int dfu_seq;
-  u8 read_phase;  // of the last partition that was read, and where that ended
+  u8 read_phase;  // phase of the partition that was read last; that read ended at `read_offset`
   u32 read_offset;
 };
 
-// The service that runs; null when there is none.
+// The running service, or null.
 extern vexaprog_data *vexaprog_session;
 
-// Keeps the first error for the host.
+// Logs an error and keeps its message for the host. The phase becomes PHASE_RESET, in which further errors are ignored.
 void vexaprog_error_unchecked(const char *format, ...);
 template <class... Arguments>
 [[gnu::always_inline]] inline void vexaprog_error(Format<Arguments...> format, Arguments... arguments) {
@@ -78,18 +78,21 @@ template <class... Arguments>
 }
 const char *vexaprog_get_error();
 
-// --- The course of things ---
+// --- Phases ---
 
 void vexaprog_init(vexaprog_data *data, ulong addr, ulong size);
+// Prepares the media if there is a layout, and builds the list of alternates.
 [[nodiscard]] int vexaprog_dfu_init(vexaprog_data *data);
 void vexaprog_next_phase(vexaprog_data *data);
+// Processes the data received in the current phase, which ends at `offset`.
 void vexaprog_end_phase(vexaprog_data *data, u64 offset);
+// To be called when the host has read the phase: if that was PHASE_RESET, ends the service, so that the board is reset.
 void vexaprog_do_reset(vexaprog_data *data);
 vexaprog_part_t *vexaprog_find_part(vexaprog_data *data, uint id);
 // The alternate of the current phase; null when there is none.
 dfu_entity *vexaprog_current_entity(const vexaprog_data *data);
 
-// Calls the program at an address that the host has chosen, if there is memory.
+// Calls the program at an address chosen by the host. Returns false if there is no memory at that address.
 [[nodiscard]] bool vexaprog_start_application(ulong address);
 
 // --- Preparing the media ---
@@ -98,7 +101,7 @@ dfu_entity *vexaprog_current_entity(const vexaprog_data *data);
 [[nodiscard]] int vexaprog_write_partitions(vexaprog_data *data);  // erases, and writes partition tables
 [[nodiscard]] int vexaprog_add_alternates(vexaprog_data *data);
 [[nodiscard]] int vexaprog_copy_fsbl(const vexaprog_part_t &part);
-// Boots from this hardware partition of the card from now on.
+// Makes the board boot from this hardware partition of the card from now on.
 void vexaprog_select_boot_area(const vexaprog_part_t &part);
 
 // --- One-time-programmable words and the power chip ---
@@ -106,7 +109,8 @@ void vexaprog_select_boot_area(const vexaprog_part_t &part);
 bool vexaprog_otp_is_offered(vexaprog_data *data);
 void vexaprog_otp_close(vexaprog_data *data);
 u32 vexaprog_otp_size(const vexaprog_data *data);
-// These return what was taken or given, or a negative error.
+// Writing stores an image in memory, and starting programs it. Reading and writing return the number of bytes
+// transferred, starting returns 0. All return a negative error if they fail.
 [[nodiscard]] int vexaprog_otp_write(vexaprog_data *data, u64 offset, ByteView image);
 [[nodiscard]] int vexaprog_otp_read(vexaprog_data *data, u64 offset, ByteSpan buffer);
 [[nodiscard]] int vexaprog_otp_start(vexaprog_data *data);
@@ -114,17 +118,18 @@ u32 vexaprog_otp_size(const vexaprog_data *data);
 [[nodiscard]] int vexaprog_pmic_read();
 [[nodiscard]] int vexaprog_pmic_start();
 
-// --- The links to the host. They return whether the board must be reset. ---
+// --- The links to the host. The loops return whether the board must be reset. ---
 
 [[nodiscard]] int vexaprog_serial_init(vexaprog_data *data, int link_dev);
 [[nodiscard]] bool vexaprog_serial_loop(vexaprog_data *data);
 [[nodiscard]] bool vexaprog_usb_loop(vexaprog_data *data, int dev);
 extern const dfu_medium_ops vexaprog_virtual_medium;
 
-// --- All of it: for the command ---
+// --- The whole service, for the command ---
 
 enum class VexaprogLink { kSerial, kUsb };
-// A size of 0 is read from the layout's header.
+// `addr` and `size` describe a layout in memory. If `size` is 0, it is read from the layout's header; if there is no
+// header, the host must send the layout.
 [[nodiscard]] int run_vexaprog(VexaprogLink link, int dev, ulong addr, ulong size);
 
 }  // namespace tarn

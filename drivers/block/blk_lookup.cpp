@@ -1,4 +1,4 @@
-// How block devices are found: by interface and number, by parent, or one after the other.
+// Finding block devices: by interface and number, by parent, or one after the other.
 #include "blk_lookup.h"
 
 #include <algorithm>
@@ -30,7 +30,8 @@ uclass_id uclass_name_to_iftype(const char *name) {
   return UCLASS_INVALID;
 }
 
-// The first block device behind `previous` (null: the first of all) that satisfies the condition, not probed.
+// Finds the first block device after `previous` (null: the first of all) that satisfies the condition. Doesn't probe
+// it.
 template <class Condition>
 int find_behind(const udevice *previous, udevice **devp, Condition condition) {
   uclass *uc;
@@ -84,7 +85,7 @@ const char *blk_get_uclass_name(uclass_id id) {
 blk_desc *blk_get_devnum_by_uclass_idname(const char *uclass_idname, int devnum) {
   uclass_id id = uclass_name_to_iftype(uclass_idname);
   if (id == UCLASS_INVALID) return nullptr;
-  // A stick hangs on a hub or a controller; what offers its blocks is the mass-storage device.
+  // The parent of a USB disk's block device is a mass-storage device.
   uclass_id parent_id = id == UCLASS_USB ? UCLASS_MASS_STORAGE : id;
   udevice *dev;
   int err = find_behind(nullptr, &dev, [=](const blk_desc *desc) {

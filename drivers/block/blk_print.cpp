@@ -1,4 +1,4 @@
-// What people are told about block devices.
+// Prints information about block devices.
 #include "blk_lookup.h"
 #include "common/text/format.h"
 #include "drivers/block/partitions/part.h"
@@ -56,7 +56,7 @@ void print_capacity(const blk_desc *desc) {
          tenths_of_gib / 10, tenths_of_gib % 10, desc->lba, desc->blksz);
 }
 
-// Calls `visit` for each device of the interface that can be had, in the order of the numbers.
+// Calls `visit` for each device of the interface that can be probed, in the order of their numbers.
 template <class Visit>
 void for_each_number(uclass_id id, Visit visit) {
   for (int devnum = 0; devnum <= blk_find_max_devnum(id); ++devnum) {

@@ -23,7 +23,7 @@ int blk_post_probe(udevice *dev) {
   return 0;
 }
 
-// Gives the number to a new device by moving the one that holds it.
+// Frees the number for a new device: a device that has it gets another one.
 int free_devnum(uclass_id id, int devnum) {
   udevice *holder;
   int err = blk_find_device(id, devnum, &holder);
@@ -36,7 +36,7 @@ int free_devnum(uclass_id id, int devnum) {
   return 0;
 }
 
-// The driver switches when another area was used last.
+// Selects the descriptor's hardware partition, as another one may have been used last.
 int switch_to_area(const blk_desc *desc) {
   const auto *ops = driver_ops<blk_ops>(desc->bdev);
   return ops->select_hwpart ? ops->select_hwpart(desc->bdev, desc->hwpart) : 0;
@@ -57,7 +57,7 @@ ulong change(blk_desc *desc, Slot slot, lbaint_t start, lbaint_t blkcnt, Buffer.
 ulong blk_dread(blk_desc *desc, lbaint_t start, lbaint_t blkcnt, void *buffer) {
   const auto *ops = driver_ops<blk_ops>(desc->bdev);
   if (!ops || !ops->read) return -ENOSYS;
-  if (switch_to_area(desc)) return 0;  // before the cache is asked, which only knows the present one
+  if (switch_to_area(desc)) return 0;  // first, as the cache only holds blocks of the selected hardware partition
   if (blkcache_read(desc->uclass_id, desc->devnum, start, blkcnt, desc->blksz, buffer)) return blkcnt;
   ulong done = ops->read(desc->bdev, start, blkcnt, buffer);
   if (done == blkcnt) blkcache_fill(desc->uclass_id, desc->devnum, start, blkcnt, desc->blksz, buffer);

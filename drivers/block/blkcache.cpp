@@ -1,5 +1,5 @@
-// The cache of small reads, which keeps tables and directories from being fetched again and again: a list of runs of
-// blocks, the most recently used first.
+// The cache for small reads, which avoids reading tables and directories again and again: a list of runs of blocks, the
+// most recently used first.
 #include <cstring>
 
 #include "common/heap/owner.h"
@@ -46,7 +46,8 @@ void drop(block_cache_node *node) {
   --stats.entries;
 }
 
-// A node outside the list with room for `bytes`: a new one or, when there are enough, the least recently used.
+// Returns a node that isn't in the list, with a buffer for `bytes`: a new one or, if the cache is full, the least
+// recently used.
 block_cache_node *obtain_node(size_t bytes) {
   HeapPtr<block_cache_node> node;
   if (stats.entries < stats.max_entries) {
@@ -84,7 +85,7 @@ int blkcache_read(int iftype, int devnum, lbaint_t start, lbaint_t blkcnt, ulong
 
 void blkcache_fill(int iftype, int devnum, lbaint_t start, lbaint_t blkcnt, ulong blksz, const void *buffer) {
   if (blkcnt > stats.max_blocks_per_entry || !stats.max_entries || !blkcnt) return;
-  if (iftype == UCLASS_EFI_LOADER) return;  // an application changes its disk without a word
+  if (iftype == UCLASS_EFI_LOADER) return;  // UEFI applications may change their disks unnoticed
   block_cache_node *node = obtain_node(blkcnt * blksz);
   if (!node) return;
   node->iftype = iftype;

@@ -1,4 +1,4 @@
-// Room for whole blocks of a device.
+// Buffers for whole blocks of a device.
 #pragma once
 
 #include "common/dma/dma.h"
@@ -6,7 +6,7 @@
 
 namespace tarn {
 
-// Aligned so that a host controller can move the blocks itself; null when memory is short.
+// Aligned for DMA. Returns null if there isn't enough memory.
 inline HeapPtr<u8> allocate_blocks(const blk_desc *desc, lbaint_t count) {
   lbaint_t bytes;
   return __builtin_mul_overflow(count, desc->blksz, &bytes) ? HeapPtr<u8>{} : dma_buffer(bytes);

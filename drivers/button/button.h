@@ -7,7 +7,7 @@ struct udevice;
 
 enum button_state_t : int { BUTTON_OFF, BUTTON_ON, BUTTON_COUNT };
 
-// The class's data of a button; a group of buttons has no label.
+// The class's data of a button. A device that only groups buttons has no label.
 struct button_uc_plat {
   const char *label;
 };

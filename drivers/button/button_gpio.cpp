@@ -1,4 +1,4 @@
-// Push-buttons on GPIO lines. Their node groups them; the group is a device of this driver as well, without a label.
+// Push-buttons on GPIO lines. The node that contains them is a device of this driver as well, but without a label.
 #include "devicetree/ofnode.h"
 #include "drivers/button/button.h"
 #include "drivers/core/device_read.h"

@@ -1,5 +1,6 @@
-// Clocks: consumers get handles through their device-tree node and switch, read and set them; providers are devices of
-// class "clk". A clock that is a device of its own has one registered record, shared by all handles with its id.
+// Clocks: consumers get handles through their device-tree node, to switch clocks and to read and set their rates;
+// providers are devices of class "clk". A clock that is a device of its own has one registered record, shared by all
+// handles with its id.
 #pragma once
 
 #include "drivers/core/device.h"
@@ -16,10 +17,10 @@ enum clk_flags : u32 {
 
 struct clk {
   udevice *dev;
-  s64 rate;  // 0 when not read yet
+  s64 rate;  // 0: not read yet
   u32 flags;
   int enable_count;
-  ulong id;  // the provider's own number in the low 24 bits, its sequence number + 1 above them
+  ulong id;  // the clock's number in the low 24 bits, its provider's sequence number + 1 above them
   ulong data;
 };
 
@@ -28,7 +29,8 @@ struct clk_bulk {
   uint count;
 };
 
-// They always get the record of a registered clock. Rates are in Hz; an error travels in them as a negative number.
+// For a registered clock, all functions except of_xlate, request and rfree get its record, not the caller's handle.
+// Rates are in Hz; an error is returned as a negative number in the same type.
 struct clk_ops {
   int (*of_xlate)(clk *clock, ofnode_phandle_args *args);
   int (*request)(clk *clock);

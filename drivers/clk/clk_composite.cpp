@@ -6,7 +6,7 @@
 namespace tarn {
 namespace {
 
-// The parts ask for the rate of the whole, too.
+// Also works for the clocks of the parts, because their `dev` is the composite's device.
 clk_composite *record(clk *clock) { return container_of<&clk_composite::clock>(dev_get_clk_ptr(clock->dev)); }
 
 ulong clk_composite_get_rate(clk *clock) {

@@ -1,4 +1,4 @@
-// Clocks that divide their parent's rate by what a register field says.
+// Clocks that divide their parent's rate by a divisor in a register field.
 #include <bit>
 
 #include "common/text/format.h"
@@ -23,7 +23,7 @@ uint divisor_of(const clk_divider *divider, u32 field) {
   return 0;
 }
 
-// The field for a divisor, -EINVAL when the divider cannot do it.
+// Returns the field's value for a divisor, -EINVAL if the divider doesn't support it.
 s64 field_for(const clk_divider *divider, u64 divisor) {
   if (divider->flags & CLK_DIVIDER_DIRECT) return divisor;
   if (divider->flags & CLK_DIVIDER_EXPONENT) return std::has_single_bit(divisor) ? std::countr_zero(divisor) : -EINVAL;

@@ -42,7 +42,7 @@ DRIVER(fixed_clock) = {
     .flags = DRVF_PRE_RELOC,
 };
 
-// Registered by code with a clk_fixed_rate record of its own.
+// For code that registers a fixed clock with its own clk_fixed_rate record.
 DRIVER(fixed_rate_raw_clock) = {
     .name = "fixed_rate_raw_clock",
     .id = UCLASS_CLK,

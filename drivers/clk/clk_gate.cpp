@@ -1,4 +1,4 @@
-// Clocks that one register bit switches.
+// Clocks that are switched by a single register bit.
 #include "drivers/clk/clk_provider.h"
 
 namespace tarn {

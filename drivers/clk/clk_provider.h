@@ -1,19 +1,20 @@
-// Building blocks for clock controllers: dividers, multiplexers and gates as registers describe them, alone or as the
-// parts of one composite clock. Each record begins with the clock that it registers and belongs to the registering
-// driver.
+// Building blocks for clock controllers: dividers, multiplexers and gates that are controlled by register fields, alone
+// or as the parts of one composite clock. Each record begins with the clock that it registers and is owned by the
+// driver that registers it.
 #pragma once
 
 #include "drivers/clk/clk.h"
 
 namespace tarn {
 
-// As clk_register, with the driver and the parent already found; without a parent the clock is a root.
+// Like clk_register(), but takes the driver and the parent themselves instead of their names. Without a parent, the
+// clock is a root.
 [[nodiscard]] int clk_register_below(clk *clock, const driver *drv, const char *name, udevice *parent);
 
 enum clk_divider_flags : u8 {
   CLK_DIVIDER_DIRECT = 0x1,      // the field holds the divisor itself
   CLK_DIVIDER_EXPONENT = 0x2,    // the divisor is 2 to the power of the field
-  CLK_DIVIDER_ALLOW_ZERO = 0x4,  // a divisor of 0 passes the parent's rate without complaint
+  CLK_DIVIDER_ALLOW_ZERO = 0x4,  // no warning about a divisor of 0, which means the parent's rate
   CLK_DIVIDER_HIGH_MASK = 0x8,   // the upper half of the register enables writing to the lower half
   CLK_DIVIDER_ZERO_IS_MAX = 0x40,
 };
@@ -41,14 +42,14 @@ struct clk_mux {
   clk clock;
   ulong reg;
   const u32 *table;  // a value for each parent; may be null
-  u32 mask;          // before shifting
+  u32 mask;          // for the field after shifting it to bit 0
   u8 shift;
   u8 flags;
   const char *const *parent_names;
   u8 num_parents;
 };
 extern const clk_ops clk_mux_ops;
-// The index of the parent in use, -EINVAL when the register names none.
+// Returns the index of the current parent, -EINVAL if the register has none of the parents' values.
 int clk_mux_get_parent(const clk_mux *mux);
 
 enum clk_gate_flags : u8 {
@@ -64,7 +65,7 @@ struct clk_gate {
 };
 extern const clk_ops clk_gate_ops;
 
-// One clock with up to three parts, each operated through its own table.
+// One clock with up to three parts, each with its own operations.
 struct clk_composite {
   clk clock;
   clk *mux, *rate, *gate;
@@ -77,7 +78,8 @@ clk *clk_register_composite(udevice *dev, const char *name, const char *const *p
                             const clk_ops *mux_ops, clk *rate, const clk_ops *rate_ops, clk *gate,
                             const clk_ops *gate_ops, ulong flags);
 
-// Replaces the bits of `mask`, which begin at `shift`, by `value`; with `high_mask` without reading the register.
+// Replaces the field `mask` << `shift` by `value`. `high_mask`: without reading the register, because its upper half
+// selects the bits to write.
 void clk_write_field(ulong reg, u32 mask, uint shift, u32 value, bool high_mask);
 
 }  // namespace tarn

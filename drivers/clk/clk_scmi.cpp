@@ -1,4 +1,5 @@
-// The clocks of the secure firmware. Each becomes a device below the protocol's, so that others can be its children.
+// The clocks that the secure firmware controls. Each becomes a child of the SCMI protocol's device, so that clocks fed
+// by it can be its own children.
 #include "common/heap/heap.h"
 #include "common/heap/owner.h"
 #include "drivers/clk/clk_provider.h"
@@ -20,7 +21,7 @@ struct ClockId {
 
 struct ClockAttributes {
   le32 status, attributes;
-  char clock_name[16];  // terminated only when it is shorter
+  char clock_name[16];  // has no terminating zero if the name fills it
 };
 
 struct ClockRate {
@@ -40,7 +41,7 @@ struct scmi_clk_priv {
   scmi_channel *channel;
 };
 
-// A clock's own device needs no channel: the protocol's device above it has one.
+// Only the protocol's device has a channel, so a clock's own device uses that of its parent.
 udevice *protocol_device(clk *clock) {
   udevice *parent = dev_get_parent(clock->dev);
   return device_get_uclass_id(parent) == UCLASS_CLK ? parent : clock->dev;

@@ -16,7 +16,7 @@ const clk_ops *operations(const clk *clock) { return driver_ops<clk_ops>(clock->
 
 bool is_clock(const udevice *dev) { return dev && device_get_uclass_id(dev) == UCLASS_CLK; }
 
-// The record that all handles of this clock share, or null when the provider keeps none.
+// Returns the record that all handles of this clock share, or null if the provider has none.
 clk *registered_record(clk *clock) {
   if (!clock->id) return nullptr;
   clk *record = dev_get_clk_ptr(clock->dev);
@@ -63,7 +63,7 @@ bool is_below(const udevice *dev, const udevice *ancestor) {
   return false;
 }
 
-// A provider's own clocks can be set only after its probe, all others must be set before the consumer's.
+// A provider's own clocks can only be set after its probe. All others must be set before the device's probe.
 bool belongs_to_stage(const udevice *dev, const clk &clock, clk_defaults_stage stage) {
   return (stage == CLK_DEFAULTS_PRE) == (clock.dev != dev);
 }
@@ -85,8 +85,8 @@ int set_default_parents(udevice *dev, clk_defaults_stage stage) {
   return 0;
 }
 
-// Whether the answer to a wanted rate says that the clock has its own for good, with which the device does. The secure
-// firmware denies others, or doesn't offer to set any.
+// Whether an error from setting the rate means that the clock's rate can't be changed at all; the device has to use it
+// as it is. The secure firmware may deny changes or not support them.
 bool is_fixed(int error) { return error == -ENOSYS || error == -EACCES || error == -EOPNOTSUPP; }
 
 int set_default_rates(udevice *dev, clk_defaults_stage stage) {
@@ -115,7 +115,7 @@ int set_default_rates(udevice *dev, clk_defaults_stage stage) {
 }
 
 int clk_post_probe(udevice *dev) {
-  (void)clk_set_defaults(dev, CLK_DEFAULTS_POST);  // the clocks run at other rates then
+  (void)clk_set_defaults(dev, CLK_DEFAULTS_POST);  // on failure, the clocks keep their present rates
   return 0;
 }
 
@@ -241,7 +241,7 @@ int clk_set_parent(clk *clock, clk *parent) {
   const clk_ops *ops = operations(clock);
   if (!ops || !ops->set_parent) return -ENOSYS;
   if (int err = ops->set_parent(clock, parent)) return err;
-  // Clocks of one provider that has no device for each of them share its place in the tree.
+  // Clocks of one provider may share its device, which can't become its own child.
   if (!clk_valid(parent) || is_below(parent->dev, clock->dev)) return 0;
   return device_reparent(clock->dev, parent->dev);
 }

@@ -108,7 +108,7 @@ int create(udevice *parent, const driver *drv, const char *name, void *plat, ulo
   return 0;
 }
 
-// A node that fails stops the start, so whoever wrote the device tree must learn which one it is.
+// Warns about a node that fails: this stops the start-up, so the author of the device tree must learn which node it is.
 int bind(udevice *parent, const driver *drv, const char *name, void *plat, ulong driver_data, ofnode node,
          udevice **devp) {
   int err = create(parent, drv, name, plat, driver_data, node, devp);

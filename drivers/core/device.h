@@ -1,5 +1,6 @@
-// Devices and drivers. A device is bound eagerly when its node is found, decoded and probed lazily when somebody
-// first asks for it, parents first; removal and unbinding undo this, children first.
+// Devices and drivers. A device is bound (its record is created) as soon as its node is found. The node is decoded and
+// the device probed only when the device is first requested, parents first. Removal and unbinding undo this, children
+// first.
 #pragma once
 
 #include "common/console/log.h"
@@ -47,11 +48,11 @@ LINKER_LIST(driver_info, driver_info)
 #define DRIVER_INFO(entry) LINKER_LIST_ENTRY(::tarn::driver_info, driver_info, entry)
 
 enum driver_flags : u32 {
-  DRVF_PRE_RELOC = 0x4,
-  DRVF_DMA_PRIV = 0x20,
-  DRVF_ACTIVE_DMA = 0x200,
-  DRVF_OS_PREPARE = 0x400,
-  DRVF_VITAL = 0x4000,
+  DRVF_PRE_RELOC = 0x4,     // its devices are also bound before relocation
+  DRVF_DMA_PRIV = 0x20,     // private data is allocated for DMA
+  DRVF_ACTIVE_DMA = 0x200,  // remove its devices before an operating system starts: their DMA would continue
+  DRVF_OS_PREPARE = 0x400,  // remove its devices before an operating system starts, for another reason
+  DRVF_VITAL = 0x4000,      // with one of the two flags above: remove its devices last, as others depend on them
 };
 
 enum device_flags : u32 {
@@ -101,7 +102,7 @@ inline auto devices(const uclass *uc) { return list_range<&udevice::uclass_node>
 // for (udevice &dev : devices(UCLASS_GPIO)) ...
 list_range<&udevice::uclass_node> devices(uclass_id id);
 
-// The same, but each is probed when its turn comes, and left out when that fails.
+// The same, but probes each device in turn, and skips those that fail.
 class probed_devices {
  public:
   explicit probed_devices(uclass_id id) : id_{id} {}
@@ -139,7 +140,7 @@ void dev_set_plat(udevice *dev, void *plat);
 void dev_set_parent_plat(udevice *dev, void *plat);
 void dev_set_uclass_plat(udevice *dev, void *plat);
 
-// The same blocks with their type: priv<vexa_serial_priv>(dev).
+// The getters above, for data of a given type: priv<vexa_serial_priv>(dev).
 // clang-format off
 template <class T>
 T *priv(const udevice *dev) { return static_cast<T *>(dev_get_priv(dev)); }
@@ -223,7 +224,7 @@ int dm_probe_devices(udevice *dev, bool pre_reloc_only);
 [[nodiscard]] int dm_init_and_scan(bool pre_reloc_only);
 void dm_get_stats(int *device_countp, int *uclass_countp);
 
-// One pointer for each pair of device and tag, attached by anybody.
+// Tags let any code attach pointers to a device: one for each pair of device and tag.
 enum dm_tag_t : int {
   DM_TAG_PLAT,
   DM_TAG_PARENT_PLAT,

@@ -1,5 +1,5 @@
-// The working life of a bound device: decoding its device-tree node, probing, removing. Parents become active before
-// their children and stop after them.
+// Activating bound devices and stopping them: decoding the device-tree node, probing, removing. Parents are activated
+// before their children and removed after them.
 #include <cstring>
 
 #include "arch/arm/cpu/armv8/cpu.h"
@@ -32,7 +32,7 @@ struct PrivateBlock {
   u32 flags;
 };
 
-// A block of size 0 is not ours: a driver may have pointed the field at memory of its own.
+// A block of size 0 is neither allocated nor freed here: the driver may have set the pointer to its own memory.
 struct PrivateBlocks {
   explicit PrivateBlocks(const udevice *dev)
       : all{{&udevice::priv_, dev->driver->priv_auto, dev->driver->flags},
@@ -87,7 +87,7 @@ int activate(udevice *dev) {
   return 0;
 }
 
-// Whether a pass with these flags removes devices of this driver.
+// Returns 0 if a removal with these flags includes devices of this driver, otherwise an error that tells why not.
 int selected_for_removal(const driver *drv, uint flags) {
   if (flags & DM_REMOVE_NORMAL) return 0;
   if (flags & DM_REMOVE_NON_VITAL && drv->flags & DRVF_VITAL) return -EPROBE_DEFER;
@@ -131,7 +131,7 @@ int device_probe(udevice *dev) {
 
 int device_chld_remove(udevice *dev, const driver *drv, uint flags) {
   if (!dev) return -EINVAL;
-  // An operating system comes whether or not a device refuses, so its siblings stop all the same.
+  // The operating system is started even if a device can't be removed, so go on with its siblings.
   const bool goes_on = flags & DM_REMOVE_ACTIVE_ALL;
   int result = 0;
   for (udevice &child : children(dev)) {

@@ -1,4 +1,4 @@
-// What drivers read about their own device.
+// Reading a device's own node in the device tree.
 #include "drivers/core/device_read.h"
 
 #include <libfdt.h>
@@ -119,7 +119,7 @@ fdt_addr_t devfdt_get_addr_index(const udevice *dev, int index) {
   int parent = flat_parent(blob, node);
   if (parent < 0) return FDT_ADDR_T_NONE;
   int size_cells = fdt_size_cells(blob, parent);
-  // Without sizes the numbers are not memory, but for example positions on an I2C bus.
+  // If the bus has no sizes, these aren't memory addresses but, for example, I2C addresses: don't translate them.
   return fdtdec_get_addr_size_auto_parent(blob, parent, node, "reg", index, nullptr, size_cells > 0);
 }
 

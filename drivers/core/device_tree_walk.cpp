@@ -1,4 +1,4 @@
-// Finding devices by their place in the tree of devices.
+// Finding devices by their position in the tree of devices.
 #include <string_view>
 
 #include "devicetree/ofnode.h"

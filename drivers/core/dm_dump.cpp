@@ -12,7 +12,7 @@
 namespace tarn {
 namespace {
 
-// One column of the tree drawing; the chain of them leads up to the root's children.
+// One column of the tree drawing, linked to that of the parent device, up to the root's children.
 struct Column {
   const Column *above;
   bool last_child;

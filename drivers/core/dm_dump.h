@@ -1,4 +1,4 @@
-// Console listings of what the driver model knows.
+// Console listings of devices, classes and drivers.
 #pragma once
 
 namespace tarn {

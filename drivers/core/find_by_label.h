@@ -1,4 +1,4 @@
-// Devices that people know by the label on the board.
+// Finding devices by the label that the device tree gives them.
 #pragma once
 
 #include <cstring>
@@ -8,7 +8,8 @@
 
 namespace tarn {
 
-// The first device of the class whose platform data `Plat` carries this label, probed. -ENODEV when there is none.
+// Finds and probes the first device of the class with this label in its platform data `Plat`. Returns -ENODEV if there
+// is none.
 template <class Plat>
 [[nodiscard]] int get_device_by_label(uclass_id id, const char *label, udevice **devp) {
   uclass *uc;

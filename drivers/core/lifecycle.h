@@ -13,7 +13,7 @@ namespace tarn {
 [[nodiscard]] int uclass_pre_remove_device(udevice *dev);
 int uclass_find_next_free_seq(uclass *uc);
 
-// The block sizes that a parent gives its children: its driver's wish goes before that of its class.
+// The sizes of the data that a parent attaches to its children: set by its driver or, if that has none, by its class.
 inline int child_priv_size(const udevice *parent) {
   return parent->driver->per_child_auto ?: parent->uclass->uc_drv->per_child_auto;
 }

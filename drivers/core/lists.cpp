@@ -22,7 +22,7 @@ struct Match {
   ulong driver_data = 0;
 };
 
-// With `only`, a driver that names no compatibles takes any node.
+// If `only` is given, no other driver is considered, and if it has no list of compatible strings, it accepts any node.
 Match find_driver(const char *compatible, const driver *only) {
   if (only && !only->of_match) return {only, 0};
   for (const driver &drv : driver_entries()) {
@@ -70,7 +70,7 @@ int lists_bind_drivers(udevice *parent, bool pre_reloc_only) {
   for (int pass = 0; pass < kPasses; ++pass) {
     int err = bind_static_list(parent, pre_reloc_only);
     if (!result || result == -EAGAIN) result = err;
-    if (err != -EAGAIN) break;  // nothing waits for a device of another pass
+    if (err != -EAGAIN) break;  // no device needs another pass
   }
   return result;
 }
@@ -99,7 +99,8 @@ int lists_bind_fdt(udevice *parent, ofnode node, udevice **devp, const driver *o
     if (err == -ENODEV) continue;  // the driver declines this node
     if (err) {
       log_warning(LOGC_DM, "Error binding driver '%s': %d\n", drv->name, err);
-      // Before relocation nobody sees the message. The scan after it fails at the same node, and stops the start.
+      // Before relocation, the message isn't visible. The scan after relocation fails at the same node and stops the
+      // start-up.
       return pre_reloc_only ? 0 : err;
     }
     if (devp) *devp = dev;

@@ -1,4 +1,4 @@
-// Register maps: windows found through a device-tree node, and the checked accesses to them.
+// Register maps: address ranges that are found through a device-tree node, and checked accesses to them.
 #include "drivers/core/regmap.h"
 
 #include <bit>
@@ -49,7 +49,7 @@ Word to_order(Word value, regmap_endianness_t order) {
   return swap ? std::byteswap(value) : value;
 }
 
-// Only native accesses are ordered with memory.
+// Only accesses in native byte order, and those to single bytes, are ordered with other memory accesses.
 bool is_ordered(const regmap *map, size_t width) { return width == 1 || map->endianness == REGMAP_NATIVE_ENDIAN; }
 
 template <class Word>

@@ -24,7 +24,7 @@ struct regmap {
 struct regmap_config {
   regmap_size_t width;
   u32 reg_offset_shift;
-  ulong r_start, r_size;  // a size of 0 takes the windows from the node
+  ulong r_start, r_size;  // a size of 0 means the ranges in the node
 };
 
 struct reg_field {

@@ -1,5 +1,5 @@
-// System controllers: devices that own the register map of a block which several drivers touch. Maps are returned as
-// a pointer or an error pointer.
+// System controllers: devices that own the register map of a block which several drivers use. Maps are returned as a
+// pointer or an error pointer.
 #pragma once
 
 #include "drivers/core/regmap.h"

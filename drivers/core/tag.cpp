@@ -1,4 +1,4 @@
-// Device tags: pointers that other parts of the system attach to a device without the device knowing them.
+// Device tags: pointers that other parts of the loader attach to a device without involving its driver.
 #include "arch/global_data.h"
 #include "common/heap/owner.h"
 #include "drivers/core/device.h"

@@ -50,8 +50,8 @@ int find_device(uclass_id id, udevice **devp, Condition condition) {
   return -ENODEV;
 }
 
-// Ends every `get` lookup: `found` is the result of the search, which has filled in `dev`; a reference, because the
-// arguments may be evaluated in any order.
+// Last step of every `get` lookup: `found` is the result of the search that has set `dev`. `dev` is a reference,
+// because the arguments may be evaluated in any order.
 int probe_found(int found, udevice *const &dev, udevice **devp) {
   if (found) return found;
   if (int err = device_probe(dev)) return err;
@@ -84,7 +84,7 @@ const char *uclass_get_name(uclass_id id) {
 void *uclass_get_priv(const uclass *uc) { return uc->priv_; }
 
 uclass_id uclass_get_by_namelen(const char *name, int len) {
-  // "usb" is the host, although the device port's class has the same name.
+  // Host and device controllers both have a class named "usb". The host's, which has the lower id, is meant.
   uclass_id found = UCLASS_INVALID;
   for (const uclass_driver &entry : uclass_driver_entries())
     if (entry.name == std::string_view(name, len) && uint(entry.id) < uint(found)) found = entry.id;
@@ -152,7 +152,7 @@ int uclass_post_probe_device(udevice *dev) {
 int uclass_pre_remove_device(udevice *dev) { return call_hook(dev->uclass->uc_drv->pre_remove, dev); }
 
 int uclass_find_next_free_seq(uclass *uc) {
-  // Without aliases the numbers grow with the list.
+  // Without aliases, numbers are assigned in the order of the list.
   if (!(uc->uc_drv->flags & UCF_SEQ_ALIAS))
     return list_empty(&uc->dev_head) ? 0 : container_of<&udevice::uclass_node>(uc->dev_head.prev)->seq_ + 1;
   // Numbers that aliases claim are never handed out, even when the aliased device is bound later.
@@ -301,7 +301,7 @@ int uclass_first_device_err(uclass_id id, udevice **devp) {
   return *devp ? 0 : -ENODEV;
 }
 
-// A device class is a category of messages.
+// Each device class is also a category of log messages.
 static_assert(int{LOGC_NONE} == UCLASS_COUNT);
 LOG_CLASSES(uclass) = {
     .name = [](int category) { return uclass_get_name(uclass_id(category)); },

@@ -1,5 +1,5 @@
-// Device classes: all devices that offer one kind of service, found by position, name, number, node or driver.
-// Every `find` only locates a device; every `get` also probes it.
+// Device classes: all devices that offer one kind of service, found by position, name, number, node or driver. The
+// functions named uclass_find_... only locate a device; those named uclass_get_device... also probe it.
 #pragma once
 
 #include "devicetree/ofnode_handle.h"
@@ -218,8 +218,8 @@ int uclass_find_next_device(udevice **devp);
 [[nodiscard]] int uclass_first_device_drvdata(uclass_id id, ulong driver_data, udevice **devp);
 
 void uclass_probe_all(uclass_id id);
-// Steps of an iteration with probing: devices that fail are skipped silently, or reported by the _check forms. Loops
-// use the ranges of device.h.
+// Single steps of an iteration that probes the devices. Those that fail are skipped, except by the _check and _err
+// functions, which return the error. For loops, use the ranges in device.h.
 void uclass_first_device(uclass_id id, udevice **devp);
 void uclass_next_device(udevice **devp);
 [[nodiscard]] int uclass_first_device_check(uclass_id id, udevice **devp);

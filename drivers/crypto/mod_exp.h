@@ -1,4 +1,4 @@
-// Modular exponentiation, the arithmetic of RSA: by a device of its class, and by plain code.
+// Modular exponentiation, the arithmetic of RSA: by a device of class UCLASS_MOD_EXP, or directly in software.
 #pragma once
 
 #include "lib/types.h"
@@ -19,7 +19,7 @@ struct key_prop {
   u32 exp_len;
 };
 
-// `sig` to the power of the public exponent, modulo the modulus: by a device, and by plain code.
+// `sig` to the power of the public exponent, modulo the modulus: by a device, or in software for rsa_mod_exp_sw().
 struct mod_exp_ops {
   int (*mod_exp)(udevice *dev, const u8 *sig, u32 sig_len, const key_prop *node, u8 *out);
 };

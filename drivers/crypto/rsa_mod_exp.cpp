@@ -60,7 +60,7 @@ void add_product(const PublicKey &key, Number &result, u32 a, const Number &b) {
   if (sum >> 32) subtract_modulus(key, result);
 }
 
-// `result` must not be a factor.
+// The Montgomery product of `a` and `b`, neither of which may be `result`.
 void multiply(const PublicKey &key, Number &result, const Number &a, const Number &b) {
   memset(result, 0, sizeof(u32) * key.words);
   for (int i = 0; i < key.words; i++) add_product(key, result, a[i], b);
@@ -76,7 +76,7 @@ int raise(const PublicKey &key, Number &value) {
     if (key.exponent >> bit & 1) multiply(key, result, square, scaled);
     else memcpy(result, square, sizeof result);
   }
-  // The exponent is odd. Its last factor is taken unscaled, which also leaves the scaled form.
+  // The exponent is odd, so one factor is left. Using it unscaled also converts the result back from its scaled form.
   multiply(key, square, result, result);
   multiply(key, result, square, value);
   if (reaches_modulus(key, result)) subtract_modulus(key, result);

@@ -1,5 +1,5 @@
-// Power control by the secure firmware. The part that makes the calls keeps working for an operating system started
-// through UEFI: it lives in the run-time section and uses nothing outside it.
+// Power control by the secure firmware. The code that makes the calls also serves an operating system started through
+// UEFI, so it is in the run-time section and uses nothing outside it.
 #include "drivers/firmware/psci.h"
 
 #include <cstring>
@@ -45,12 +45,12 @@ efi_status_t efi_reset_system_init() {
 
 void do_psci_probe() {
   udevice *dev;
-  (void)uclass_get_device_by_name(UCLASS_FIRMWARE, "psci", &dev);  // the firmware answers without it, too
+  (void)uclass_get_device_by_name(UCLASS_FIRMWARE, "psci", &dev);  // calls don't need the device if psci_method is set
 }
 
 void psci_sys_reset(u32 type) {
   do_psci_probe();
-  // These two calls answer in 32 bits; the upper half of the register may hold anything.
+  // These two calls return 32 bits; the upper half of the register is undefined.
   u32 version = u32(invoke_psci_fn(PSCI_VERSION, 0, 0, 0));
   bool has_features = version >> 16 != 0 && s32(version) >= 0;
   if (has_features && type == SYSRESET_WARM &&
@@ -69,12 +69,12 @@ namespace {
 int psci_bind(udevice *dev) {
   // The first version of the interface has no reset.
   if (device_is_compatible(dev, "arm,psci-0.2") || device_is_compatible(dev, "arm,psci-1.0"))
-    (void)device_bind_driver(dev, "psci-sysreset", "psci-sysreset", nullptr);  // cores can be started without it
+    (void)device_bind_driver(dev, "psci-sysreset", "psci-sysreset", nullptr);  // the other functions work without it
   return 0;
 }
 
 int psci_probe(udevice *dev) {
-  if (current_el() == 3) return -EINVAL;  // there is no firmware below us
+  if (current_el() == 3) return -EINVAL;  // we run at the highest level: there is no firmware to call
   const char *method = ofnode_read_string(dev_ofnode(dev), "method");
   if (!method) return -ENXIO;
   if (!strcmp(method, "hvc")) psci_method = PSCI_CONDUIT_HVC;

@@ -19,7 +19,7 @@ extern int psci_method;
 ulong invoke_psci_fn(ulong function_id, ulong arg0, ulong arg1, ulong arg2);
 
 void do_psci_probe();
-// These return only when the firmware does.
+// These return only if the request fails.
 void psci_sys_reset(u32 type);
 void psci_sys_poweroff();
 

@@ -1,4 +1,4 @@
-// The class of places that keep the metadata of firmware updates, in two copies.
+// The class of devices that store the metadata of firmware updates, in two copies.
 #pragma once
 
 #include "lib/types.h"
@@ -7,7 +7,7 @@ namespace tarn {
 
 struct udevice;
 
-// 0 or a negative error. `primary` selects the copy.
+// These return 0 or a negative error. `primary` selects the copy.
 struct fwu_mdata_ops {
   int (*read_mdata)(udevice *dev, void *mdata, bool primary, u32 size);
   int (*write_mdata)(udevice *dev, const void *mdata, bool primary, u32 size);

@@ -1,4 +1,4 @@
-// The class of places for the metadata of firmware updates.
+// The class of devices that store the metadata of firmware updates.
 #include "drivers/core/device.h"
 #include "drivers/fwu_mdata/fwu_mdata.h"
 #include "lib/error_codes.h"

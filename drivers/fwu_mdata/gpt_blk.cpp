@@ -1,4 +1,5 @@
-// Firmware-update metadata in two partitions of their own type: the first holds the primary copy, the second the other.
+// Firmware-update metadata in two partitions that have a type GUID for this purpose: the first contains the primary
+// copy, the second the backup copy.
 #include <cstring>
 
 #include "common/dma/dma.h"
@@ -34,7 +35,7 @@ int gpt_get_mdata_partitions(fwu_mdata_gpt_blk_priv *priv, blk_desc *desc) {
   return 0;
 }
 
-// The blocks that hold `size` bytes of the copy.
+// Finds the blocks that contain `size` bytes of the copy.
 int find_blocks(udevice *dev, bool primary, u32 size, blk_desc **desc, disk_partition *info, lbaint_t *count) {
   auto *priv = tarn::priv<fwu_mdata_gpt_blk_priv>(dev);
   *desc = uclass_plat<blk_desc>(priv->blk_dev);
@@ -47,7 +48,7 @@ int find_blocks(udevice *dev, bool primary, u32 size, blk_desc **desc, disk_part
   return *count > info->size ? -ERANGE : 0;
 }
 
-// Moves whole blocks through a buffer: `size` bytes of it are the metadata, the rest is zero.
+// Transfers whole blocks through a buffer. Its first `size` bytes are the metadata; when writing, the rest is zero.
 template <class Transfer>
 int transfer_mdata(udevice *dev, bool primary, u32 size, Transfer transfer) {
   blk_desc *desc;
@@ -74,7 +75,7 @@ int fwu_gpt_write_mdata(udevice *dev, const void *mdata, bool primary, u32 size)
   });
 }
 
-// The board says where it was started from, as a path; a tree may also refer to the device.
+// The board code sets "fwu-mdata-store" to the path of the boot device. In a device tree, it may also be a phandle.
 int fwu_mdata_gpt_blk_probe(udevice *dev) {
   int length;
   const void *store = dev_read_prop(dev, "fwu-mdata-store", &length);

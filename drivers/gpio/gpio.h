@@ -1,5 +1,5 @@
-// General-purpose I/O lines. Each device of the class is a bank of lines; drivers request lines that a "-gpios"
-// property of their node names and get a descriptor, through which levels are logical: 1 is active, whatever that is
+// General-purpose I/O lines. Each device of the class is a bank of lines. Drivers request the lines in a "-gpios"
+// property of their node and get a descriptor, which uses logical levels: 1 is active, whether that is high or low
 // electrically.
 #pragma once
 
@@ -22,7 +22,7 @@ enum gpio_desc_flags : ulong {
   GDF_DIR_MASK = GDF_OUT | GDF_IN | GDF_OUT_ACTIVE,
 };
 
-// A line in the hands of whoever requested it. `dev` is null when there is none.
+// A requested line. `dev` is null if there is none.
 struct gpio_desc {
   udevice *dev;
   ulong flags;  // logical, before the inversion of active-low lines
@@ -41,7 +41,7 @@ enum gpio_func_t : int {
   GPIOF_COUNT,
 };
 
-// What a bank's driver offers. The flags it is given are electrical.
+// The functions of a bank's driver. The flags and values passed to them refer to electrical levels.
 struct dm_gpio_ops {
   int (*request)(udevice *dev, uint offset, const char *label);
   int (*rfree)(udevice *dev, uint offset);
@@ -55,12 +55,12 @@ struct dm_gpio_ops {
   int (*get_flags)(udevice *dev, uint offset, ulong *flagsp);
 };
 
-// The class's data of each bank. The driver sets the first two when it probes.
+// The class's data of each bank. The driver sets the first two fields in its probe function.
 struct gpio_dev_priv {
   const char *bank_name;
   uint gpio_count;
   uint gpio_base;  // number of the first line among all banks
-  char **name;     // a label for each line, null while nobody uses it
+  char **name;     // a label for each line, null if the line isn't in use
 };
 
 // Lines named in the device tree.
@@ -87,12 +87,12 @@ template <class... Arguments>
 int dm_gpio_free(udevice *dev, gpio_desc *desc);
 int gpio_free_list(udevice *dev, gpio_desc *desc, int count);
 int gpio_free_list_nodev(gpio_desc *desc, int count);
-// For a device that drives lines itself which its pin settings have claimed for it.
+// Frees lines that the device's own pin settings have claimed, so that its driver can request them.
 void gpio_take_from_pins(udevice *dev, const char *list_name);
-// For the pin controller: the line belongs to `label` from now on, whoever had it.
+// For the pin controller: marks the line as used by `label`, even if it was in use before.
 [[nodiscard]] int gpio_relabel(udevice *dev, uint offset, const char *label);
 
-// "PA3", or a number among all banks.
+// Lookup by name, such as "PA3", or by a number among all banks.
 [[nodiscard]] int dm_gpio_lookup_name(const char *name, gpio_desc *desc);
 [[nodiscard]] int gpio_lookup_name(const char *name, udevice **devp, uint *offsetp, uint *gpiop);
 

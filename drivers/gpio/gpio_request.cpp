@@ -11,7 +11,7 @@
 namespace tarn {
 namespace {
 
-// The flag cell of a reference to a line.
+// Translates the flag cell of a reference to a line.
 ulong translate_flags(u32 cell) {
   constexpr u32 kActiveLow = 1 << 0, kSingleEnded = 1 << 1, kOpenDrain = 1 << 2, kPullUp = 1 << 4, kPullDown = 1 << 5;
   ulong flags = 0;
@@ -41,7 +41,7 @@ int request_translated(gpio_desc *desc, ofnode_phandle_args *args, ulong flags, 
   if (!err && label.numbered) err = dm_gpio_requestf(desc, "%s.%s%d", label.node_name, label.list_name, label.index);
   else if (!err) err = dm_gpio_requestf(desc, "%s.%s", label.node_name, label.list_name);
   if (err) {
-    desc->dev = nullptr;  // the line may belong to somebody else
+    desc->dev = nullptr;  // not ours: another driver may be using the line
     return err;
   }
   return dm_gpio_set_dir_flags(desc, flags | (desc->flags & GDF_DIR_MASK));

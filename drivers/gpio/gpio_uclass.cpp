@@ -1,4 +1,4 @@
-// The GPIO class: who uses which line, and the road from logical levels to a bank's driver.
+// The GPIO class: keeps track of the lines in use, and converts logical levels for a bank's driver.
 #include <cstring>
 
 #include "common/console/log.h"
@@ -58,7 +58,7 @@ int function_of(udevice *dev, int offset, bool skip_unused, const char **namep) 
   return function >= GPIOF_COUNT ? -ENODATA : function;
 }
 
-// Every probed bank but `leaving` gets the numbers behind those of the banks before it.
+// Numbers the lines of all probed banks except `leaving` consecutively, in the order of the banks.
 void renumber(const udevice *leaving) {
   uint base = 0;
   for (udevice &dev : devices(UCLASS_GPIO)) {
@@ -185,7 +185,8 @@ int dm_gpio_set_value(const gpio_desc *desc, int value) {
   if (auto set_flags = operations(desc->dev)->set_flags)
     return set_flags(desc->dev, desc->offset, (desc->flags & ~GDF_OUT_ACTIVE) | (high ? ulong{GDF_OUT_ACTIVE} : 0));
 
-  // A driver that knows only push-pull outputs: the level that must not be driven is left to the pull resistor.
+  // Without set_flags, the driver only supports push-pull outputs. For the level that must not be driven, the line
+  // becomes an input, so that the pull resistor sets the level.
   bool let_go = desc->flags & (high ? GDF_OPEN_DRAIN : GDF_OPEN_SOURCE);
   if (let_go) return call(desc->dev, &dm_gpio_ops::direction_input, desc->offset);
   bool may_be_input = desc->flags & (GDF_OPEN_DRAIN | GDF_OPEN_SOURCE);

@@ -1,5 +1,5 @@
-// GPIO banks of the SoC. Each line may belong to the secure world or to another processor; a shared one is held by a
-// semaphore from its request to its release.
+// GPIO banks of the SoC. Each line may belong to the secure world or to another processor. While a shared line is
+// requested, we hold its semaphore.
 #include "drivers/gpio/vexa_gpio.h"
 
 #include "common/console/log.h"
@@ -131,7 +131,7 @@ int get_flags(udevice *dev, uint line, ulong *flagsp) {
   return 0;
 }
 
-// "gpio-ranges" names the lines that the package has; without it there are all.
+// "gpio-ranges" lists the lines that the chip's package has. Without it, all lines exist.
 int read_mapped_lines(udevice *dev, uint *lines) {
   constexpr uint kAll = (1u << kVexaGpiosPerBank) - 1;
   *lines = 0;

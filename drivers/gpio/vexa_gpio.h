@@ -33,7 +33,7 @@ constexpr LineSetting moder{0x00, 2}, otyper{0x04, 1}, ospeedr{0x08, 2}, pupdr{0
 constexpr Reg32 bsrr{0x18};
 }  // namespace vexa_gpio_regs
 
-// What a variant of the SoC has, as the pin controller hands it to the banks.
+// The features of an SoC variant's GPIO banks, which the pin controller passes to them as driver data.
 enum vexa_gpio_features : ulong {
   VEXA_GPIO_SECURE_CONTROL = 1 << 0,
   VEXA_GPIO_IO_SYNC_CONTROL = 1 << 1,
@@ -45,7 +45,7 @@ struct vexa_gpio_priv {
   uint gpio_range;  // the lines that the bank has
 };
 
-// Whether the firewall gives us the line. Takes the line's semaphore when it is shared and free.
+// Whether the firewall lets us use the line. Takes the semaphore of a shared line if it is free.
 bool vexa_gpio_rif_valid(Mmio regs, uint line);
 
 }  // namespace tarn

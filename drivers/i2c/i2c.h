@@ -19,17 +19,17 @@ enum i2c_speed_rate : int {
 
 enum dm_i2c_chip_flags : uint {
   DM_I2C_CHIP_10BIT = 1,       // its address has ten bits
-  DM_I2C_CHIP_RD_ADDRESS = 2,  // wants the offset before each byte read
-  DM_I2C_CHIP_WR_ADDRESS = 4,  // wants the offset before each byte written
+  DM_I2C_CHIP_RD_ADDRESS = 2,  // needs the offset before each byte read
+  DM_I2C_CHIP_WR_ADDRESS = 4,  // needs the offset before each byte written
 };
 
-// The class's data of a bus.
+// The data that the class keeps for each bus.
 struct dm_i2c_bus {
   int speed_hz;
   int max_transaction_bytes;
 };
 
-// The parent's data of a chip.
+// The data that a bus keeps for each chip.
 struct dm_i2c_chip {
   uint chip_addr;
   uint offset_len;  // 0 to 4 bytes, sent most significant byte first
@@ -62,7 +62,8 @@ struct dm_i2c_ops {
 [[nodiscard]] int dm_i2c_read(udevice *dev, uint offset, u8 *buffer, int len);
 [[nodiscard]] int dm_i2c_write(udevice *dev, uint offset, const u8 *buffer, int len);
 
-// Find a chip's device, or make one for a chip that nobody described. The first and last also ask for its answer.
+// Find a chip's device, or create one if the chip isn't in the device tree. The first and last also check that the chip
+// responds.
 [[nodiscard]] int dm_i2c_probe(udevice *bus, uint chip_addr, uint chip_flags, udevice **devp);
 [[nodiscard]] int i2c_get_chip(udevice *bus, uint chip_addr, uint offset_len, udevice **devp);
 [[nodiscard]] int i2c_get_chip_for_busnum(int busnum, int chip_addr, uint offset_len, udevice **devp);
@@ -74,7 +75,7 @@ int dm_i2c_get_bus_speed(udevice *bus);
 [[nodiscard]] int i2c_set_chip_offset_len(udevice *dev, uint offset_len);
 int i2c_get_chip_offset_len(udevice *dev);
 
-// Frees a bus on which a chip holds the data line low, by clocking it through.
+// Recovers a bus on which a chip holds the data line low, by sending clock pulses.
 [[nodiscard]] int i2c_deblock(udevice *bus);
 [[nodiscard]] int i2c_deblock_gpio_loop(gpio_desc *sda_pin, gpio_desc *scl_pin, uint scl_count, uint start_count,
                                         uint delay);

@@ -1,5 +1,5 @@
-// Recovery of a stuck bus. A chip that was interrupted in the middle of a read holds the data line low until it has
-// been clocked through; the two lines are driven as plain GPIO lines for that.
+// Recovery of a stuck bus. A chip that was interrupted in the middle of a read holds the data line low until it gets
+// enough clock pulses to finish. To send them, the two lines are driven as plain GPIO lines.
 #include "common/time/timing.h"
 #include "drivers/core/device.h"
 #include "drivers/gpio/gpio.h"

@@ -17,8 +17,8 @@ dm_i2c_chip *chip_of(const udevice *dev) { return parent_plat<dm_i2c_chip>(dev);
 
 uint address_flags(uint chip_flags) { return chip_flags & DM_I2C_CHIP_10BIT ? uint{I2C_MSG_10BIT} : 0; }
 
-// The message that selects an offset. A chip without offset bytes gets none: the message is filled all the same, for
-// its address, and the result is -EADDRNOTAVAIL.
+// Builds the message that selects an offset. If the chip has no offset bytes, returns -EADDRNOTAVAIL: the message is
+// empty then, but its address and flags are valid.
 int i2c_setup_offset(const dm_i2c_chip *chip, uint offset, u8 *offset_buf, i2c_msg *msg) {
   uint offset_len = chip->offset_len;
   uint beyond_offset = u64{offset} >> (8 * offset_len);
@@ -32,7 +32,7 @@ int i2c_setup_offset(const dm_i2c_chip *chip, uint offset, u8 *offset_buf, i2c_m
   return offset_len ? 0 : -EADDRNOTAVAIL;
 }
 
-// The device tree may name any number of offset bytes.
+// The number of offset bytes comes from the device tree and may be too large.
 int check_transfer(const udevice *bus, const dm_i2c_chip *chip) {
   if (!operations(bus)->xfer) return -ENOSYS;
   return chip->offset_len > I2C_MAX_OFFSET_LEN ? -EINVAL : 0;
@@ -131,7 +131,7 @@ int dm_i2c_write(udevice *dev, uint offset, const u8 *buffer, int len) {
   if (int error = check_transfer(bus, chip)) return error;
   if (chip->flags & DM_I2C_CHIP_WR_ADDRESS) return write_bytewise(bus, chip, offset, buffer, len);
 
-  // Offset and data must be one message. Most writes are small; they need no heap.
+  // Offset and data must be one message. Most writes are small and don't need the heap.
   constexpr int kSmallWrite = 64;
   u8 small[I2C_MAX_OFFSET_LEN + kSmallWrite];
   HeapPtr<u8> large;

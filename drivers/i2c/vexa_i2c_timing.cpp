@@ -75,7 +75,8 @@ class Search {
     return true;
   }
 
-  // Low and high periods whose sum comes closest to the bus clock's. Of equal ones the first found is kept.
+  // Finds the low and high periods whose sum is closest to the period of the bus clock. Of equally close ones, the
+  // first found is kept.
   void find_periods(vexa_i2c_timings candidate, vexa_i2c_timings *result) {
     s64 synchronisation = filter_min_ + (dnf_ + 2) * i2cclk_;
     for (int scll = 0; scll < kPeriods; scll++) {
@@ -86,8 +87,8 @@ class Search {
     }
   }
 
-  // `rest` is the bus period without its high part. The sum grows with the high period, so only the two around the
-  // wanted sum can be best.
+  // `rest` is the bus period without its high part. The sum grows with the high period, so only the two values around
+  // the wanted sum can be the best.
   void try_high_periods(vexa_i2c_timings candidate, s64 rest, s64 synchronisation, vexa_i2c_timings *result) {
     s64 shortest = std::max({spec_.h_min, i2cclk_ + 1, kSecond / spec_.rate_max - rest}) - synchronisation;
     s64 longest = kSecond / spec_.rate_min - rest - synchronisation;

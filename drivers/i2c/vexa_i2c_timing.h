@@ -10,8 +10,8 @@ struct vexa_i2c_setup {
   u32 speed_freq;  // Hz wanted, at most 1 MHz
   u32 clock_src;   // Hz of the kernel clock
   u32 rise_time;   // of the bus, ns
-  u32 fall_time;   // the same
-  u32 dnf_ns;      // width of the digital filter
+  u32 fall_time;   // of the bus, ns
+  u32 dnf_ns;      // width of the digital filter, ns
   bool analog_filter;
 };
 
@@ -20,7 +20,8 @@ struct vexa_i2c_timings {
   u8 dnf;  // digital filter in periods of the kernel clock
 };
 
-// 0, -EINVAL when the bus or the filter cannot be used at this speed, -EPERM when no register values fit.
+// Returns 0, -EINVAL if the bus's rise or fall time or the filter is out of range for this speed, or -EPERM if no
+// register values fit.
 [[nodiscard]] int vexa_i2c_compute_timing(const vexa_i2c_setup &setup, vexa_i2c_timings *result);
 
 }  // namespace tarn

@@ -42,7 +42,7 @@ constexpr uint kLargestChunk = 255;
 
 struct vexa_i2c_data {
   u32 fmp_clr_offset;  // from the register that sets the bits for Fast-mode Plus to the one that clears them
-  bool fmp_cr1_bit;    // Fast-mode Plus is the controller's own affair
+  bool fmp_cr1_bit;    // Fast-mode Plus is a bit in the controller's own `cr1`, which the loader never sets
 };
 enum Variant { kVexaf7, kVexor15, kVexor13, kVexor25 };
 constexpr vexa_i2c_data variants[] = {
@@ -82,14 +82,15 @@ class Transfer {
     return messages.empty() ? 0 : stop();
   }
 
-  // A controller that waits for something in the middle of a transfer would call the bus busy for ever.
+  // Resets the controller after a timeout. Otherwise, it might stay in the middle of the transfer and report a busy bus
+  // forever.
   void restart() {
     regs_.set(Controller::pe, false);
-    regs_.read(Controller::cr1);  // it must be off for three cycles of the bus clock
+    regs_.read(Controller::cr1);  // takes time: the controller must stay off for three cycles of the bus clock
     regs_.set(Controller::pe, true);
   }
 
-  // The flags of `wanted` that came, 0 when none did in time.
+  // Returns those flags of `wanted` that are set, 0 after a timeout.
   u32 wait_for(u32 wanted) {
     u32 seen = 0;
     if (!wait_until([&] { return seen = regs_.read(Controller::isr) & wanted; }, kTimeoutUs)) timed_out_ = true;
@@ -110,7 +111,7 @@ class Transfer {
     return control | Controller::nbytes(std::min(left, kLargestChunk)) | Controller::reload(left > kLargestChunk);
   }
 
-  // False when the message ended early.
+  // Transfers the message's data. Returns false if the message ended early.
   bool move(const i2c_msg &message) {
     bool is_read = message.flags & I2C_MSG_RD;
     for (uint done = 0; done < message.len; done++) {
@@ -120,7 +121,7 @@ class Transfer {
       if (is_read) message.buf[done] = regs_.read(Controller::rxdr);
       else regs_.write(Controller::txdr, message.buf[done]);
     }
-    // Also tells whether the chip took the address of an empty message, or the last byte.
+    // Also detects whether the chip rejected the address of an empty message, or the last byte.
     u32 seen = wait_for(Controller::tc | Controller::failures);
     return seen && !(seen & Controller::failures);
   }
@@ -134,7 +135,7 @@ class Transfer {
   }
 
   int stop() {
-    // After a refusal the controller ends the transfer by itself.
+    // If the chip didn't acknowledge, the controller ends the transfer by itself.
     if (!regs_.get(Controller::nackf)) regs_.set(Controller::stop, true);
     u32 seen = wait_for(Controller::stopf | Controller::failures);
     int result = timed_out_ ? -ETIMEDOUT : 0;
@@ -172,7 +173,7 @@ int set_fast_mode_plus(const vexa_i2c_priv *data, bool on) {
   return regmap_write(data->regmap, on ? data->regmap_sreg : data->regmap_creg, data->regmap_mask);
 }
 
-// A speed that cannot be met gives way to the next lower standard one.
+// If the speed can't be reached, falls back to the next lower standard one.
 int compute_timing(vexa_i2c_setup *setup, vexa_i2c_timings *timings) {
   for (;;) {
     int error = vexa_i2c_compute_timing(*setup, timings);

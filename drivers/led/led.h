@@ -7,7 +7,7 @@ struct udevice;
 
 enum led_state_t : int { LEDST_OFF, LEDST_ON, LEDST_TOGGLE, LEDST_COUNT };
 
-// The class's data of an LED.
+// The data that the class keeps for each LED.
 struct led_uc_plat {
   const char *label;
   led_state_t default_state;  // LEDST_COUNT: none

@@ -1,4 +1,4 @@
-// LEDs that hang on GPIO lines.
+// LEDs on GPIO lines.
 #include "devicetree/ofnode.h"
 #include "drivers/gpio/gpio.h"
 #include "drivers/led/led.h"
@@ -63,7 +63,7 @@ DRIVER(led_gpio) = {
     .ops = &gpio_led_ops,
 };
 
-// The node around them.
+// The node that contains the nodes of the LEDs.
 DRIVER(led_gpio_wrap) = {
     .name = "gpio_led_wrap",
     .id = UCLASS_NOP,

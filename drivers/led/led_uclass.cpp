@@ -1,4 +1,4 @@
-// The LED class. An LED with a default state is set during start-up without anybody asking for it.
+// The LED class. LEDs with a default state are probed and set during start-up.
 #include <cstring>
 
 #include "devicetree/ofnode.h"

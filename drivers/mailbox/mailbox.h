@@ -1,4 +1,4 @@
-// Mailboxes: doorbells between processors. A message itself lies in memory that both sides know.
+// Mailboxes: doorbells between processors. The messages themselves are in shared memory.
 #pragma once
 
 #include "lib/types.h"
@@ -14,13 +14,13 @@ struct mbox_chan {
   void *con_priv;
 };
 
-// Without of_xlate the reference's only cell is the channel's number.
+// Without of_xlate, a reference in the device tree has one cell, the channel's number.
 struct mbox_ops {
   int (*of_xlate)(mbox_chan *chan, ofnode_phandle_args *args);
   int (*request)(mbox_chan *chan);
   int (*rfree)(mbox_chan *chan);
   int (*send)(mbox_chan *chan, const void *data);
-  int (*recv)(mbox_chan *chan, void *data);  // -ENODATA when nothing has come
+  int (*recv)(mbox_chan *chan, void *data);  // -ENODATA if there is no message
 };
 
 [[nodiscard]] int mbox_get_by_index(udevice *dev, int index, mbox_chan *chan);

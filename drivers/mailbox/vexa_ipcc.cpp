@@ -49,7 +49,7 @@ int enable_clock(udevice *dev) {
   clk *clock = devm_clk_get(dev, nullptr);
   if (!is_error(clock)) return clk_enable(clock);
   int error = pointer_error(clock);
-  return error == -ENODATA || error == -ENOENT ? 0 : error;  // always running
+  return error == -ENODATA || error == -ENOENT ? 0 : error;  // no clock in the node: the controller is always running
 }
 
 int vexa_ipcc_probe(udevice *dev) {

@@ -28,7 +28,8 @@ struct Status {
   static constexpr Field not_ready{reg, 1, 0};
 };
 
-// Who may use which part of the controller. Part 0 is the common configuration, then come the banks.
+// Access rights for the parts of the controller. Part 0 is the configuration that all banks share, the others are the
+// banks.
 struct Isolation {
   static constexpr Reg32 secure{0x300};
   static constexpr u32 first = 0x30c, stride = 8, count = 1 + FMC2_MAX_BANKS;
@@ -39,7 +40,7 @@ struct Isolation {
   static constexpr u32 us = 1;
 };
 
-// The wait line is one pin.
+// NWAIT is a single pin, so the external bus and the NAND controller can't both use it.
 int vexa_fmc2_ebi_nwait_used_by_ctrls(const vexa_fmc2_ebi *ebi) {
   if (!(ebi->bank_assigned & 1 << FMC2_NAND)) return 0;
   for (int cs = FMC2_EBI1; cs <= FMC2_EBI4; cs++) {
@@ -54,7 +55,7 @@ int vexa_fmc2_ebi_nwait_used_by_ctrls(const vexa_fmc2_ebi *ebi) {
 
 int vexa_fmc2_ebi_vexor25_check_rif(const vexa_fmc2_ebi *ebi, u32 resource) {
   if (resource >= Isolation::count) return -EINVAL;
-  // Without the common configuration one can live.
+  // No message for resource 0, the common configuration: the banks can be used without it.
   auto refuse = [&](const char *format, u32 compartment) {
     if (resource) log_err(UCLASS_NOP, runtime_format(format), resource, compartment);
     return -EACCES;

@@ -1,5 +1,5 @@
-// From the properties of an external memory's device-tree node to the registers of its bank. The rows of a table are
-// applied in order: the transaction type decides which of the later ones mean something.
+// Sets up the registers of a bank from the properties of an external memory's device-tree node. The rows of a table are
+// applied in order, because the transaction type decides which of the later properties apply.
 #include <algorithm>
 #include <array>
 #include <string_view>
@@ -16,12 +16,12 @@ enum vexa_fmc2_ebi_register_type { FMC2_REG_NONE, FMC2_REG_BCR, FMC2_REG_BTR, FM
 
 struct vexa_fmc2_prop {
   const char *name;
-  bool bprop;  // a flag, else a number
-  bool mprop;  // has to be there
+  bool bprop;  // a flag; otherwise a number
+  bool mprop;  // mandatory
   vexa_fmc2_ebi_register_type reg_type;
   u32 reg_mask;                                                                // for a flag
-  u32 reset_val;                                                               // for a number that is not there
-  int (*check)(const vexa_fmc2_ebi *ebi, const vexa_fmc2_prop *prop, int cs);  // 0: means something for this bank
+  u32 reset_val;                                                               // for a number that is missing
+  int (*check)(const vexa_fmc2_ebi *ebi, const vexa_fmc2_prop *prop, int cs);  // returns 0 if it applies to this bank
   u32 (*calculate)(vexa_fmc2_ebi *ebi, int cs, u32 value);
   int (*set)(vexa_fmc2_ebi *ebi, const vexa_fmc2_prop *prop, int cs, u32 setup);
 };
@@ -139,9 +139,9 @@ int vexa_fmc2_ebi_set_trans_type(vexa_fmc2_ebi *ebi, const vexa_fmc2_prop *, int
       {kOwnWrite | kFlash, 1},  // mode B, NOR
       {kOwnWrite | kFlash, 2},  // mode C, NOR
       {kOwnWrite | kFlash, kAccessModeD},
-      {kSync | kRam, 0},      // PSRAM, both synchronous
-      {kSyncRead | kRam, 0},  // PSRAM, only reads
-      {kSync | kFlash, 0},    // the same for NOR
+      {kSync | kRam, 0},      // PSRAM, synchronous reads and writes
+      {kSyncRead | kRam, 0},  // PSRAM, only reads are synchronous
+      {kSync | kFlash, 0},    // the same two for NOR
       {kSyncRead | kFlash, 0},
   };
   constexpr u32 kDecided = Bank::multiplexed | Bank::memory_type.mask() | Bank::flash_access | Bank::sync_read |
@@ -164,7 +164,7 @@ int vexa_fmc2_ebi_set_bit_field(vexa_fmc2_ebi *ebi, const vexa_fmc2_prop *prop, 
   return 0;
 }
 
-// The field holds the value's place among those that are possible.
+// The field contains the index of the value among the possible ones.
 int set_choice(Mmio bank, const Field<u32> &field, std::span<const u32> possible, u32 value) {
   auto found = std::ranges::find(possible, value);
   if (found == possible.end()) return -EINVAL;
@@ -232,7 +232,7 @@ int vexa_fmc2_ebi_set_data_latency(vexa_fmc2_ebi *ebi, const vexa_fmc2_prop *, i
   return 0;
 }
 
-// All banks share the counter, so the most impatient memory decides.
+// All banks share the counter that limits how long a memory stays selected, so the shortest limit applies.
 int vexa_fmc2_ebi_set_max_low_pulse(vexa_fmc2_ebi *ebi, const vexa_fmc2_prop *, int cs, u32 cycles) {
   if (!cycles) return 0;
   ebi->io_base.set_bits(Common::select_counter, Common::first_counted_bank << cs);
@@ -358,7 +358,7 @@ constexpr std::array first_generation = std::to_array<vexa_fmc2_prop>({
     {.name = "zq,fmc2-ebi-cs-max-low-pulse-ns", .calculate = cycles, .set = vexa_fmc2_ebi_set_max_low_pulse},
 });
 
-// Clock and select counters have moved.
+// On the vexor25, the settings of the clock and the select counters are in other registers.
 constexpr auto vexor25 = [] {
   auto props = first_generation;
   auto row = [&](std::string_view name) -> vexa_fmc2_prop & {

@@ -1,4 +1,4 @@
-// Byte-addressed non-volatile storage, and the named windows ("cells") that the device tree cuts out of it.
+// Byte-addressed non-volatile storage, and the named areas ("cells") that the device tree defines in it.
 #pragma once
 
 #include "lib/types.h"

@@ -1,4 +1,4 @@
-// The class of devices that only hold others or act by being bound: they offer no service.
+// The class of devices that offer no service: they only contain others, or do all their work when bound or probed.
 #include "drivers/core/device.h"
 
 namespace tarn {

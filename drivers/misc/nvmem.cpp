@@ -1,4 +1,4 @@
-// Cells: named windows of storage devices, described in the device tree of those who use them.
+// Cells: named areas of storage devices. Devices that use them refer to them in their device-tree node.
 #include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
 #include "drivers/core/device_read.h"

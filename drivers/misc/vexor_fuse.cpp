@@ -1,4 +1,5 @@
-// Fuse words of the SoC's OTP controller. Its device address tells whether the loaded copy or the fuses are meant.
+// Fuse words of the SoC's OTP controller. The address passed to its device selects either the copy that the hardware
+// loaded at reset, or the fuses themselves.
 #include "common/text/format.h"
 #include "drivers/misc/fuse.h"
 #include "drivers/misc/misc.h"
@@ -26,7 +27,7 @@ int write_word(u32 bank, u32 address, u32 val, const char *function) {
   return misc_write(dev, int(address), &val, sizeof(val)) == sizeof(val) ? 0 : -EINVAL;
 }
 
-// The two halves of the address space must not run into each other.
+// Larger numbers would reach into the next part of the device's address space.
 constexpr u32 kMaxWord = 0x0fffffff;
 constexpr bool word_exists(u32 word) { return word <= kMaxWord; }
 

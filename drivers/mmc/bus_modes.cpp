@@ -1,5 +1,5 @@
-// Bus modes: what each one is called and how fast it runs, which ones a card offers, and the choice of the best that
-// card and host share.
+// The bus modes: their names and speeds, which of them a card supports, and the choice of the best mode that both card
+// and host support.
 #include "common/console/log.h"
 #include "drivers/core/device.h"
 #include "lib/bytes.h"
@@ -11,7 +11,7 @@ namespace {
 
 struct BusMode {
   const char *name;
-  uint clock;  // Hz; 0 is the speed that the card itself gives
+  uint clock;  // Hz; 0: the card's own `legacy_speed`
 };
 constexpr BusMode kBusModes[MMC_MODES_END] = {
     {"MMC legacy", 0},
@@ -33,7 +33,7 @@ constexpr uint width_capability(uint width) {
   return width == 8 ? MMC_MODE_8BIT : width == 4 ? MMC_MODE_4BIT : MMC_MODE_1BIT;
 }
 
-// Should the host refuse, the next command fails.
+// Ignores an error of the host controller: the next command would fail, too.
 void back_to_legacy(mmc *card) {
   set_bus_mode(card, MMC_LEGACY);
   (void)mmc_set_clock(card, card->tran_speed, false);
@@ -74,7 +74,7 @@ int read_sd_capabilities(mmc *card) {
   if (int ret = read_scr(card)) return ret;
   card->version = sd_version(card->scr[0]);
   if (card->scr[0] & kFourBits) card->card_caps |= MMC_MODE_4BIT;
-  if (card->version == SD_VERSION_1_0) return 0;  // cannot switch functions
+  if (card->version == SD_VERSION_1_0) return 0;  // these cards don't have SD_SWITCH_FUNC
 
   SwitchStatus status;
   for (uint attempt = 0; attempt < kDataAttempts; attempt++) {
@@ -100,7 +100,7 @@ int set_sd_speed(mmc *card, bus_mode mode) {
   return (status.word[4] >> 24 & 0xf) == speed ? 0 : -ENOTSUPP;
 }
 
-// Sizes and times for erasing.
+// Reads the size of the allocation unit and the erase timeouts.
 int read_sd_status(mmc *card) {
   constexpr uint allocation_units[] = {0,    32,   64,    128,   256,   512,   1024,  2048,
                                        4096, 8192, 16384, 24576, 32768, 49152, 65536, 131072};
@@ -161,7 +161,7 @@ constexpr ModeChoice mmc_modes_by_pref[] = {
 struct WidthChoice {
   uint width;
   bool ddr;
-  u8 value;  // of BUS_WIDTH
+  u8 value;  // for EXT_CSD_BUS_WIDTH
 };
 constexpr u8 kBusWidthDdr = 0x4;
 constexpr WidthChoice ext_csd_bus_width[] = {
@@ -178,7 +178,7 @@ int set_mmc_speed(mmc *card, bus_mode mode) {
   return ext.byte[EXT_CSD_HS_TIMING] ? 0 : -ENOTSUPP;
 }
 
-// Data that come through unchanged prove that mode and width work on this board.
+// Checks that mode and width work on this board: reads the extended CSD again and compares fields that never change.
 int check_transfer(mmc *card) {
   constexpr u8 read_only[] = {
       EXT_CSD_PARTITIONING_SUPPORT, EXT_CSD_HC_WP_GRP_SIZE, EXT_CSD_REV,
@@ -217,7 +217,7 @@ void set_bus_mode(mmc *card, bus_mode mode) {
 
 void set_bus_width(mmc *card, uint width) {
   card->bus_width = width;
-  (void)mmc_set_ios(card);  // the transfer that tries the width tells
+  (void)mmc_set_ios(card);  // an error shows in the next transfer
 }
 
 int select_sd_mode(mmc *card) {

@@ -15,16 +15,17 @@ namespace {
 constexpr int kBusyTimeoutMs = 1000;
 constexpr char kBeyondEnd[] = "MMC: block number 0x%llx exceeds max(0x%llx)\n";
 
-// At most so many at once go through a buffer of their own, when the controller can't use the caller's.
+// The maximum number of blocks per transfer if the controller can't access the caller's buffer, so that the data goes
+// through a bounce buffer.
 constexpr lbaint_t kBounceBlocks = 128;
 
-// The card of a block device when it is ready for transfers.
+// Returns the card of a block device, or null if it isn't ready for transfers.
 mmc *ready_card(udevice *dev) {
   mmc *card = mmc_get_mmc_dev(dev_get_parent(dev));
   return card && card->has_init ? card : nullptr;
 }
 
-// Blocks of the hardware partition that the card has selected.
+// The number of blocks of the hardware partition that is currently selected.
 lbaint_t blocks_on(const mmc *card) { return mmc_capacity(card, card->hwpart) / card->read_bl_len; }
 
 bool within_card(const mmc *card, lbaint_t start, lbaint_t count) {
@@ -46,7 +47,7 @@ bool transfer(mmc *card, lbaint_t start, uint count, char *destination) {
   return false;
 }
 
-// Ends a write of several blocks. The answer tells of blocks that the card refused, and only this answer does.
+// Ends a write of several blocks. Only the response to this command reports blocks that the card rejected.
 bool stop_writing(mmc *card) {
   uint status;
   if (send_command(card, STOP_TRANSMISSION, MMC_RSP_R1b, 0, &status)) {
@@ -68,7 +69,8 @@ bool transfer(mmc *card, lbaint_t start, uint count, const char *source) {
   return !mmc_poll_for_busy(card, kBusyTimeoutMs) && stopped;
 }
 
-// Moves all blocks, at most `most` with one command; `Byte` is constant for a write. The blocks done: all or none.
+// Transfers all blocks, at most `most` with each command: reads them, or writes them if `Byte` is const. Returns
+// `count`, or 0 on failure.
 template <class Byte>
 ulong transfer_all(mmc *card, lbaint_t start, lbaint_t count, Byte *buffer, uint length, lbaint_t most) {
   if (mmc_set_blocklen(card, int(length))) return 0;

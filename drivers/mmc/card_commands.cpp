@@ -1,4 +1,4 @@
-// Commands that SD cards and MMC understand at any time: status, block length, settings, and waiting for a busy card.
+// Basic commands of SD cards and MMC: status, block length, settings, and waiting for a busy card.
 #include "common/console/log.h"
 #include "common/time/timing.h"
 #include "drivers/block/blk.h"
@@ -53,7 +53,7 @@ int mmc_send_status(mmc *card, uint *status) {
 }
 
 int mmc_set_blocklen(mmc *card, int len) {
-  if (card->ddr_mode) return 0;  // always 512 there
+  if (card->ddr_mode) return 0;  // in DDR mode, it's always 512
   if (card->block_length == len) return 0;
   int ret = with_attempts(kCommandAttempts, [&] { return send_command(card, SET_BLOCKLEN, MMC_RSP_R1, uint(len)); });
   card->block_length = ret ? 0 : len;
@@ -68,7 +68,7 @@ int wait_written(mmc *card, int timeout_ms, uint errors) {
   for (int result = 0;; timeout_ms--, mdelay(1)) {
     uint status;
     if ((ret = mmc_send_status(card, &status))) return ret;
-    // A card may be busy for a while although it has failed; until then it refuses all other commands.
+    // A card may stay busy for a while after an error, and rejects other commands until it is ready. So go on waiting.
     if (status & errors && !result) {
       log_err(UCLASS_MMC, "Status Error: 0x%08x\n", status);
       result = -ECOMM;

@@ -14,7 +14,7 @@
 namespace tarn {
 namespace {
 
-// What an earlier card in the slot may have left behind.
+// Clears what an earlier card in the slot may have left behind.
 void forget_card(mmc *card) {
   card->version = 0;
   card->ssr = {};
@@ -44,7 +44,7 @@ int power_up(mmc *card) {
   if (device_get_supply_regulator(card->dev, "vmmc-supply", &card->vmmc_supply)) card->vmmc_supply = nullptr;
   if (device_get_supply_regulator(card->dev, "vqmmc-supply", &card->vqmmc_supply)) card->vqmmc_supply = nullptr;
   if (power_cycle(card)) {
-    // A card that keeps its supply cannot go back to the signalling voltage of these modes.
+    // A card that wasn't switched off can't return from the lower signalling voltage of the UHS modes. So avoid them.
     card->host_caps &= ~UHS_CAPS;
     if (int ret = set_supply(card->vmmc_supply, true)) return ret;
   }
@@ -79,9 +79,9 @@ int sd_operating_conditions(mmc *card) {
 }
 
 int mmc_operating_conditions(mmc *card) {
-  (void)mmc_go_idle(card);  // whether there is a card shows below
+  (void)mmc_go_idle(card);  // a missing card is noticed below
   ulong start = get_timer(0);
-  uint argument = 0;  // only asks for the card's voltages
+  uint argument = 0;  // 0 only asks for the card's voltages
   int ret;
   while (!(ret = send_command(card, SEND_OP_COND, MMC_RSP_R3, argument, &card->ocr))) {
     if (card->ocr & kOcrReady) {
@@ -99,7 +99,7 @@ int mmc_operating_conditions(mmc *card) {
   return -EOPNOTSUPP;
 }
 
-// Gives the card its address on the bus and reads what it says about itself.
+// Sets up the card's bus address, and reads its CID and CSD registers.
 int identify(mmc *card) {
   auto read_register = [&](card_command command, uint argument, uint(&value)[4]) {
     mmc_cmd cmd = {.cmdidx = command, .resp_type = MMC_RSP_R2, .cmdarg = argument};
@@ -110,13 +110,13 @@ int identify(mmc *card) {
   if (int ret = with_attempts(kCommandAttempts, [&] { return read_register(ALL_SEND_CID, 0, card->cid); })) return ret;
   uint response;
   if (int ret = send_command(card, SET_RELATIVE_ADDR, MMC_RSP_R6, card_address(card), &response)) return ret;
-  if (is_sd(card)) card->rca = u16(response >> 16);  // an SD card chooses it
+  if (is_sd(card)) card->rca = u16(response >> 16);  // an SD card chooses its address itself
   return read_register(SEND_CSD, card_address(card), card->csd);
 }
 
 void program_driver_stage(mmc *card) {
   if (!card->dsr_imp || card->dsr == ~0u) return;
-  (void)send_command(card, SET_DSR, MMC_RSP_NONE, (card->dsr & 0xffff) << 16);  // a card works without it, too
+  (void)send_command(card, SET_DSR, MMC_RSP_NONE, (card->dsr & 0xffff) << 16);  // cards also work without it
 }
 
 void describe(const mmc *card, blk_desc *desc) {

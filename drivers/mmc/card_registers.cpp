@@ -1,5 +1,5 @@
-// What a card says about its sizes and abilities: the card-specific data that every card has, and the extended ones of
-// an eMMC.
+// Decodes the registers that describe a card's sizes and features: the CSD, which every card has, and the extended CSD
+// of an eMMC.
 #include <cstring>
 
 #include "common/heap/heap.h"
@@ -35,14 +35,14 @@ constexpr mmc_version kExtCsdVersions[] = {MMC_VERSION_4,   MMC_VERSION_4_1, MMC
 bool setting_completed(const ExtCsd &ext) { return ext.byte[EXT_CSD_PARTITION_SETTING] & kPartitionSettingCompleted; }
 
 void read_timeouts(mmc *card, const ExtCsd &ext) {
-  constexpr u8 kLeastPartitionSwitchTime = 30;  // some cards promise less than they need
+  constexpr u8 kLeastPartitionSwitchTime = 30;  // some cards report less than they need
   if (card->version >= MMC_VERSION_4_5) card->gen_cmd6_time = ext.byte[EXT_CSD_GENERIC_CMD6_TIME];
   u8 switch_time = ext.byte[EXT_CSD_PARTITION_SWITCH_TIME];
   if (switch_time && switch_time < kLeastPartitionSwitchTime) switch_time = kLeastPartitionSwitchTime;
   card->part_switch_time = switch_time;
 }
 
-// The sizes of all hardware partitions. True when the card is partitioned in any way.
+// Reads the sizes of all hardware partitions. Returns true if the card is partitioned in any way.
 bool read_partitions(mmc *card, const ExtCsd &ext) {
   constexpr u64 kBootUnit = 128 * KiB;
   u64 unit = u64{ext.write_protect_group()} * 512;
@@ -93,7 +93,7 @@ int decode_ext_csd(mmc *card, ExtCsd &ext) {
   card->version = kExtCsdVersions[ext.byte[EXT_CSD_REV]];
   read_timeouts(card, ext);
   if (read_partitions(card, ext)) {
-    // Such a card wants its sizes in high-capacity groups; it forgets this with every power-up.
+    // A partitioned card must use high-capacity erase groups. It forgets this setting when it is switched off.
     if (int ret = mmc_switch(card, kCommandSetNormal, EXT_CSD_ERASE_GROUP_DEF, 1)) return ret;
     ext.byte[EXT_CSD_ERASE_GROUP_DEF] = 1;
   }

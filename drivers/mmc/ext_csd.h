@@ -1,4 +1,4 @@
-// The extended card-specific data of an eMMC, by the names of the standard.
+// The extended CSD register of an eMMC, with the names of the standard.
 #pragma once
 
 #include "lib/types.h"
@@ -37,7 +37,7 @@ enum ext_csd_index : u8 {
 
 constexpr u8 kPartitioningSupported = 0x1, kEnhancedAttributeSupported = 0x2;  // PARTITIONING_SUPPORT
 constexpr u8 kPartitionSettingCompleted = 0x1;
-// A block that a controller transfers by itself: it has its cache lines for itself.
+// Aligned to whole cache lines, because the controller writes it by DMA.
 struct alignas(64) ExtCsd {
   u8 byte[512];
 
@@ -46,7 +46,8 @@ struct alignas(64) ExtCsd {
     while (bytes-- > 0) value = value << 8 | byte[index + uint(bytes)];
     return value;
   }
-  // The unit of all sizes that the card gives as a "multiplier", in blocks.
+  // The size of a write-protect group, in blocks. This is the unit of the sizes of enhanced areas and general-purpose
+  // partitions.
   u32 write_protect_group() const { return 1024u * byte[EXT_CSD_HC_ERASE_GRP_SIZE] * byte[EXT_CSD_HC_WP_GRP_SIZE]; }
 };
 

@@ -1,5 +1,5 @@
-// The hardware partitions of an eMMC: selecting one, laying them out (once in a card's life), and the settings of its
-// boot areas.
+// The hardware partitions of an eMMC: selecting one, creating them (which is possible only once in a card's life), and
+// the settings of the boot areas.
 #include <cstring>
 
 #include "common/console/log.h"
@@ -14,7 +14,7 @@ namespace {
 
 int set_byte(mmc *card, uint index, u8 value) { return mmc_switch(card, kCommandSetNormal, u8(index), value); }
 
-// The access bits act at once, and a card that answers too late has switched all the same.
+// Marks the selected partition as unknown first: even if the command times out, the card may have switched.
 int set_partition_config(mmc *card, u8 config) {
   card->hwpart = kHardwarePartitions;
   return set_byte(card, EXT_CSD_PARTITION_CONFIG, config);
@@ -25,10 +25,10 @@ void follow_access(mmc *card, uint hwpart) {
   if (const blk_desc *desc = mmc_get_blk_desc(card)) blkcache_invalidate(desc->uclass_id, desc->devnum);
 }
 
-// What a layout becomes on the card: all fields from ENH_START_ADDR to PARTITIONS_ATTRIBUTE but the one that makes
-// the layout final.
+// The values for the card's fields from ENH_START_ADDR to PARTITIONS_ATTRIBUTE, except PARTITION_SETTING, which makes
+// the layout permanent.
 struct Layout {
-  u32 enhanced_start = 0, enhanced_size = 0;  // the sizes count write-protect groups
+  u32 enhanced_start = 0, enhanced_size = 0;  // sizes are in write-protect groups
   u32 gp_size[4] = {};
   u8 attributes = 0;
   u32 total_enhanced = 0;
@@ -71,7 +71,7 @@ int plan_layout(const mmc *card, const mmc_hwpart_conf *conf, Layout *layout) {
   return -EMEDIUMTYPE;
 }
 
-// The new WR_REL_SET.
+// Returns the new value for EXT_CSD_WR_REL_SET.
 u8 write_reliability(const mmc_hwpart_conf *conf, u8 value) {
   auto apply = [&](int bit, bool change, bool set) {
     if (change) value = u8((value & ~(1 << bit)) | set << bit);
@@ -150,7 +150,7 @@ int mmc_hwpart_config(mmc *card, const mmc_hwpart_conf *conf, mmc_hwpart_conf_mo
   return set_byte(card, EXT_CSD_PARTITION_SETTING, kPartitionSettingCompleted);
 }
 
-// A sequence that only some makers' cards know.
+// Uses a command sequence that only the cards of some makers support.
 int mmc_boot_partition_size_change(mmc *card, ulong bootsize, ulong rpmbsize) {
   constexpr uint kUnitsPerMiB = 8;
   for (uint argument : {0xefac62ecu, 0x00cbaea7u, uint(bootsize * kUnitsPerMiB), uint(rpmbsize * kUnitsPerMiB)}) {
@@ -168,7 +168,7 @@ int mmc_set_part_conf(mmc *card, u8 ack, u8 part_num, u8 access) {
   if (int ret = set_partition_config(card, config)) return ret;
   card->part_config = config;
   follow_access(card, config & 7);
-  if (blk_desc *desc = mmc_get_blk_desc(card)) (void)blk_name_area(desc, card->hwpart);  // which it has already
+  if (blk_desc *desc = mmc_get_blk_desc(card)) (void)blk_name_area(desc, card->hwpart);  // can't fail: already selected
   return 0;
 }
 

@@ -113,10 +113,10 @@ struct mmc_data {
 struct mmc_config {
   const char *name;
   uint host_caps;
-  uint voltages;  // the windows of the operating-conditions register that the host supplies
+  uint voltages;  // supported voltages, as bits of the operating-conditions register
   uint f_min, f_max;
-  uint b_max;    // most blocks of one transfer
-  u8 part_type;  // preset into the block descriptor
+  uint b_max;    // maximum number of blocks per transfer
+  u8 part_type;  // initial value for the block descriptor
 };
 
 // The speed class data of an SD card.
@@ -125,7 +125,7 @@ struct sd_ssr {
   uint erase_timeout, erase_offset;  // ms
 };
 
-// One card slot. Lives in the host driver's data, zeroed until `mmc_bind`.
+// A card slot. It's part of the host driver's data, and all zero before `mmc_bind`.
 struct mmc {
   mmc_config *cfg;
   uint version;
@@ -143,20 +143,22 @@ struct mmc {
   uint dsr_imp;
   uint scr[2], csd[4], cid[4];
   u16 rca;
-  // Bytes of the extended card-specific data of an eMMC.
+  // Values from the extended CSD of an eMMC.
   u8 part_support;
   u8 part_attr;
   u8 wr_rel_set;
   u8 part_config;                      // kNoHardwarePartitions when the card has none
-  u8 gen_cmd6_time, part_switch_time;  // 10 ms
+  u8 gen_cmd6_time, part_switch_time;  // in units of 10 ms
   uint tran_speed, legacy_speed;       // Hz
   uint read_bl_len;                    // bytes
   bool can_trim;
   uint write_bl_len;                    // bytes
-  int block_length;                     // that the card was told since it was reset; 0: none
+  int block_length;                     // last set since the card's reset; 0: none
   uint erase_grp_size, hc_wp_grp_size;  // blocks
   sd_ssr ssr;
-  u8 hwpart;  // the hardware partition selected now, which follows the transfers; kHardwarePartitions: nobody knows
+  // The currently selected hardware partition, or kHardwarePartitions if unknown. Each transfer selects the one it
+  // needs.
+  u8 hwpart;
   u64 capacity_user, capacity_boot, capacity_rpmb, capacity_gp[4];
   u64 enh_user_start, enh_user_size;
   char op_cond_pending, init_in_progress, preinit;
@@ -175,11 +177,11 @@ struct mmc {
 constexpr u8 kNoHardwarePartitions = 0xff;
 inline bool is_sd(const mmc *card) { return card->version & SD_VERSION_SD; }
 
-// What the driver of a host controller offers. Every operation may be absent.
+// The operations of a host controller's driver. Each may be null.
 struct dm_mmc_ops {
   int (*deferred_probe)(udevice *dev);
   int (*reinit)(udevice *dev);
-  // Runs one command with its optional data phase and fills in the response: 0, -ETIMEDOUT when the card doesn't
+  // Runs one command with its optional data phase and fills in the response. Returns 0, -ETIMEDOUT if the card doesn't
   // answer, or another negative errno.
   int (*send_cmd)(udevice *dev, mmc_cmd *cmd, mmc_data *data);
   int (*set_ios)(udevice *dev);  // applies `clock`, `clk_disable`, `bus_width` and `ddr_mode`
@@ -202,7 +204,7 @@ struct mmc_uclass_priv {
 
 // Finding cards.
 int mmc_initialize(bd_info *bis);   // probes all hosts, once
-mmc *find_mmc_device(int dev_num);  // complains when there is none
+mmc *find_mmc_device(int dev_num);  // prints a message if there is none
 mmc *mmc_get_mmc_dev(const udevice *dev);
 blk_desc *mmc_get_blk_desc(mmc *card);
 int get_mmc_num();  // the highest device number plus 1
@@ -226,7 +228,7 @@ u64 mmc_capacity(const mmc *card, uint hwpart);  // in bytes; 0 when the card ha
 [[nodiscard]] int mmc_go_idle(mmc *card);
 [[nodiscard]] int mmc_set_clock(mmc *card, uint clock, bool disable);
 
-// The host controller's operations, by way of its card.
+// These call the operations of the card's host controller.
 [[nodiscard]] int mmc_send_cmd(mmc *card, mmc_cmd *cmd, mmc_data *data);
 [[nodiscard]] int mmc_set_ios(mmc *card);
 int mmc_getcd(mmc *card);

@@ -1,4 +1,4 @@
-// What the files of this folder share: the cards' commands and registers, by the names of their standards.
+// Shared by the files of this folder: the cards' commands and registers, with the names of their standards.
 #pragma once
 
 #include "common/dma/dma.h"
@@ -7,10 +7,10 @@
 
 namespace tarn {
 
-// The controllers' own DMA moves the data; it takes whole words.
+// What the controllers' own DMA can access: memory below 4 GiB, in whole words.
 constexpr DmaReach kCardReach{.end = 4 * GiB, .alignment = 4};
 
-// Some numbers mean different things to SD cards and MMC, and again after APP_CMD.
+// Some numbers have different meanings for SD cards, for MMC, and after APP_CMD.
 enum card_command : u16 {
   GO_IDLE_STATE = 0,
   SEND_OP_COND = 1,
@@ -46,18 +46,18 @@ enum card_command : u16 {
   SD_APP_SEND_SCR = 51,
 };
 
-// The status that most responses carry.
+// Bits of the card status, which most responses contain.
 constexpr uint kSwitchError = 0x80, kReadyForData = 0x100, kWriteProtectEraseSkip = 0x8000, kStatusErrors = 0xfdf94080;
 constexpr uint kStateMask = 0x1e00, kStateTransfer = 0x800, kStateProgramming = 0xe00;
 
-// The operating-conditions register.
+// Bits of the operating-conditions register.
 constexpr uint kOcrReady = 0x80000000, kOcrHighCapacity = 0x40000000, kOcrAccessMode = 0x60000000,
                kOcrVoltages = 0x007fff80, kOcrHighVoltages = 0x00ff8000;
 
 constexpr u8 kCommandSetNormal = 1;
 constexpr uint kCommandAttempts = 5, kDataAttempts = 4;
 
-// Repeats `attempt` until it returns 0, at most `count` times; the last result.
+// Calls `attempt` until it returns 0, at most `count` times. Returns the last result.
 template <class Attempt>
 [[nodiscard]] int with_attempts(uint count, Attempt attempt) {
   int result;
@@ -71,17 +71,19 @@ template <class Attempt>
 [[nodiscard]] int send_command(mmc *card, card_command command, uint response_type, uint argument, uint *response);
 // A command that reads `size` bytes as one block.
 [[nodiscard]] int read_data(mmc *card, card_command command, uint argument, void *buffer, uint size);
-[[nodiscard]] int send_app_command(mmc *card);  // the next command is an application-specific one
+[[nodiscard]] int send_app_command(mmc *card);  // must precede each application-specific command
 
 inline uint card_address(const mmc *card) { return uint(card->rca) << 16; }
 
-// After a write or an erase: waits until the card is done and tells whether it did what it was asked.
+// Waits until the card has completed a write or an erase. Returns a negative error after a timeout, or if the card
+// reports one of `errors`.
 [[nodiscard]] int wait_written(mmc *card, int timeout_ms, uint errors = kStatusErrors);
 
 void decode_csd(mmc *card);
 [[nodiscard]] int read_ext_csd(mmc *card);
 
-// Applies mode and width to host and card state; the card itself must have been told.
+// These update `card`, and set_bus_width() also the host controller. They don't change the mode or width of the card
+// itself.
 void set_bus_mode(mmc *card, bus_mode mode);
 void set_bus_width(mmc *card, uint width);
 [[nodiscard]] int select_sd_mode(mmc *card);

@@ -1,5 +1,5 @@
-// The class of SD and MMC host controllers: what their device-tree nodes mean, the start-up of all slots, and how
-// others find a card.
+// The class of SD and MMC host controllers: reads their device-tree nodes, starts all slots, and finds cards for
+// callers.
 #include "common/console/log.h"
 #include "common/events/event.h"
 #include "common/text/format.h"
@@ -42,7 +42,7 @@ int mmc_select_hwpart(udevice *bdev, int hwpart) {
 
 void probe_all_hosts(const uclass *hosts) {
   udevice *dev;
-  // In the order of their numbers. Failures are reported by the second round.
+  // Probe in the order of the device numbers. The next loop reports failures.
   for (int number = 0; !uclass_find_device_by_seq(UCLASS_MMC, number, &dev); number++) (void)device_probe(dev);
   for (udevice &host : devices(hosts)) {
     if (int ret = device_probe(&host)) log_err(UCLASS_MMC, "%s - probe failed: %d\n", host.name, ret);
@@ -131,7 +131,7 @@ void mmc_do_preinit() {
     mmc *card = mmc_get_mmc_dev(&dev);
     if (!card) continue;
     card->user_speed_mode = MMC_MODES_END;
-    if (card->preinit) (void)mmc_start_init(card);  // who uses the card starts it again
+    if (card->preinit) (void)mmc_start_init(card);  // on failure, mmc_init() tries again
   }
 }
 
@@ -169,12 +169,12 @@ mmc *init_mmc_device(int dev, bool force_init) {
   if (mmc_init(card)) return nullptr;
   blk_desc *desc = mmc_get_blk_desc(card);
   blk_forget(desc);
-  // It may be another card than before.
+  // The slot may contain another card than before.
   if (!known && device_active(desc->bdev)) part_changed(desc);
   return card;
 }
 
-// An operation that the host's driver lacks gives `missing`.
+// Calls an operation of the host's driver, or returns `missing` if the driver doesn't have it.
 template <class... Arguments>
 static int call_host(mmc *card, int (*dm_mmc_ops::*operation)(udevice *, Arguments...), int missing,
                      std::type_identity_t<Arguments>... arguments) {

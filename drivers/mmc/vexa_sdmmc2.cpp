@@ -45,7 +45,7 @@ constexpr Reg32 kResponse[] = {{0x14}, {0x18}, {0x1c}, {0x20}};
 struct Data {
   static constexpr Reg32 timer{0x24}, length{0x28}, control{0x2c}, left{0x30};
   static constexpr Bit from_card{control, 1};
-  static constexpr Field block_size{control, 7, 4};  // as a power of two
+  static constexpr Field block_size{control, 7, 4};  // log2 of the size in bytes
 };
 
 struct Status {
@@ -70,7 +70,7 @@ struct vexa_sdmmc2_plat {
   tarn::clk clk;
   reset_ctl reset;
   gpio_desc cd_gpio;
-  u32 clk_reg_msk, pwr_reg_msk;  // always set in the two registers
+  u32 clk_reg_msk, pwr_reg_msk;  // bits that are always set in the clock and power registers
   bool vqmmc_enabled;
   bool last_read_timed_out;
 
@@ -80,11 +80,11 @@ struct vexa_sdmmc2_plat {
 
 struct vexa_sdmmc2_ctx {
   DmaTransfer transfer;
-  bool dpsm_abort = false;  // the data path waits for a STOP_TRANSMISSION
+  bool dpsm_abort = false;  // the data path must be ended by a STOP_TRANSMISSION
 };
 
 void vexa_sdmmc2_reset(const vexa_sdmmc2_plat *host) {
-  if (reset_ctl line = host->reset; line.dev) (void)reset_pulse(&line);  // otherwise no command gets through
+  if (reset_ctl line = host->reset; line.dev) (void)reset_pulse(&line);  // if this fails, so does the first command
   host->set_power(kPowerOff);
 }
 
@@ -108,9 +108,9 @@ ResponseKind response_kind(const mmc_cmd *cmd) {
   return cmd->resp_type & MMC_RSP_CRC ? kShortWithCrc : kShortWithoutCrc;
 }
 
-// In clocks of the card, for each block. It may program for long, unless it is gone, but what it can't read within two
-// seconds it never will. A dying card is asked for many blocks by those who look for something on it: after the first,
-// half a second must do.
+// Returns the timeout for each block, in clocks of the card. Writing may take long, but a block that can't be read
+// within two seconds never will be. After such a timeout, the next read gets only half a second: callers that search a
+// failing card for something read many blocks.
 u32 data_timeout(const vexa_sdmmc2_plat *host, const mmc_cmd *cmd, u32 extra) {
   if (extra & Command::data && host->base.get(Data::from_card))
     return host->last_read_timed_out ? host->mmc.clock / 2 : 2 * host->mmc.clock;
@@ -119,7 +119,7 @@ u32 data_timeout(const vexa_sdmmc2_plat *host, const mmc_cmd *cmd, u32 extra) {
 
 void vexa_sdmmc2_start_cmd(const vexa_sdmmc2_plat *host, const mmc_cmd *cmd, u32 extra) {
   const Mmio &regs = host->base;
-  // The state machine takes a new command only after it was disabled.
+  // The command state machine must be disabled before it accepts a new command.
   if (regs.get(Command::enable)) regs.write(Command::reg, 0);
   bool with_data = extra & Command::data;
   if (!with_data) regs.write(Data::control, 0);
@@ -171,14 +171,14 @@ int end_data(const vexa_sdmmc2_plat *host, const mmc_data *data, vexa_sdmmc2_ctx
   u32 status = 0;
   uint looks = 0;
   auto ended = [&] {
-    if (looks++ % 64 == 0) schedule();  // which takes longer than a look
+    if (looks++ % 64 == 0) schedule();  // not each time: it takes longer than reading the status
     status = host->base.read(Status::reg);
     return bool(status & (Status::data_end | kErrors | lost));
   };
-  (void)wait_until(ended, limit_ms * 1000);  // the status tells
+  (void)wait_until(ended, limit_ms * 1000);  // a timeout shows in `status`
 
   if (status & Status::data_crc) {
-    // A card that was asked for several blocks goes on until it is stopped, even behind the last one.
+    // A card that transfers several blocks continues until it is stopped, even after the last one.
     ctx->dpsm_abort = data->blocks > 1 || host->base.read(Data::left);
     return -EILSEQ;
   }
@@ -270,8 +270,8 @@ int vexa_sdmmc2_host_power_cycle(udevice *dev) {
 
 // --- Set-up ---
 
-// Whether the feedback input follows the clock line: a board without the level shifter that feeds it back must use the
-// internal receive clock.
+// Checks whether the feedback input follows the clock line. Without the level shifter that feeds the clock back, a
+// board must use the internal receive clock.
 bool feedback_clock_works(udevice *dev) {
   gpio_desc command{}, clock{}, feedback{};
   bool works = false;
@@ -308,7 +308,7 @@ int vexa_sdmmc2_of_to_plat(udevice *dev) {
   host->cfg.host_caps &= ~MMC_LOW_VOLTAGE_CAPS;  // the driver cannot change the signalling voltage
 
   if (int ret = clk_get_by_index(dev, 0, &host->clk)) return ret;
-  // A host may do without these two.
+  // Reset line and card-detect pin are optional.
   (void)reset_get_by_index(dev, 0, &host->reset);
   (void)gpio_request_by_name(dev, "cd-gpios", 0, &host->cd_gpio, GDF_IN);
   return 0;

@@ -1,5 +1,6 @@
-// Memory-mapped NOR flash: one bank of parallel chips, or a HyperFlash. Addresses are the processor's, sectors are
-// counted from 0 and banks, for people, from 1. Protection is a mark for each sector that only this interface respects.
+// Memory-mapped NOR flash: one bank of parallel chips, or a HyperFlash. Addresses are those of the processor. Sectors
+// are numbered from 0; commands and messages call the bank number 1. Protection is only a flag for each sector that the
+// functions below respect.
 #pragma once
 
 #include "lib/types.h"
@@ -19,7 +20,7 @@ struct flash_info_t {
   u8 protect[kMostFlashSectors];
   u8 portwidth;                                         // bytes of one access
   u8 chipwidth;                                         // bytes of it that belong to one chip
-  u8 chip_lsb;                                          // offsets of commands are shifted once more
+  u8 chip_lsb;                                          // 1: command offsets are doubled
   u16 buffer_size;                                      // of each chip; 1: no buffer
   ulong erase_blk_tout, write_tout, buffer_write_tout;  // milliseconds
   u16 vendor;                                           // a flash_command_set
@@ -28,8 +29,8 @@ struct flash_info_t {
   u16 interface;
   u16 legacy_unlock;
   u16 manufacturer_id, device_id, device_id2;
-  u16 ext_addr;     // of the vendor's query table; 0: none
-  u16 cfi_version;  // two digits
+  u16 ext_addr;     // offset of the vendor's query table; 0: none
+  u16 cfi_version;  // two ASCII digits, such as '1' << 8 | '4'
   u16 cfi_offset;
   ulong addr_unlock1, addr_unlock2;
   u8 sr_supported;  // there is a status register
@@ -57,16 +58,16 @@ enum flash_error : int {
 
 extern flash_info_t flash_info[1];
 
-// Where the environment lies: a copy in each.
+// The address ranges of the environment. Each contains a copy.
 struct FlashRange {
   ulong first, last;
 };
 constexpr FlashRange kEnvironmentSectors[] = {{0x60900000, 0x6093ffff}, {0x60940000, 0x6097ffff}};
 
-// Looks for the bank and registers it as a flash memory. The size, 0 when there is none.
+// Finds the bank and registers it as a flash memory. Returns its size, or 0 if there is none.
 ulong flash_init();
 
-// The bank that holds the address. `addr2info` also wants it to be identified.
+// Returns the bank that contains the address, or null. `addr2info` only returns an identified bank.
 flash_info_t *flash_get_info(ulong addr);
 flash_info_t *addr2info(ulong addr);
 inline bool flash_is_known(const flash_info_t *info) { return info->flash_id == FLASH_ID_CFI; }
@@ -74,23 +75,24 @@ inline ulong flash_end(const flash_info_t *info) { return info->start[0] + info-
 ulong flash_sector_size(const flash_info_t *info, ulong sector);
 ulong find_sector(const flash_info_t *info, ulong addr);
 
-// These respect protected sectors, and leave what lies around the range as it is.
+// These don't change protected sectors, or anything outside the range.
 [[nodiscard]] int flash_write(const char *src, ulong addr, ulong cnt);  // a flash_error
 [[nodiscard]] int flash_sect_erase(ulong addr_first, ulong addr_last);  // whole sectors only
 [[nodiscard]] int flash_erase(flash_info_t *info, int s_first, int s_last);
-// Does not ask for protection.
+// Also writes to protected sectors.
 [[nodiscard]] int write_buff(flash_info_t *info, const u8 *src, ulong addr, ulong cnt);  // a flash_error
 
 void flash_perror(int err);
 void flash_print_info(const flash_info_t *info);
-void flash_set_verbose(uint verbose);  // progress of erasing and writing
+void flash_set_verbose(uint verbose);  // 0: no output of the progress of erasing and writing
 
 constexpr int FLASH_PROTECT_SET = 1, FLASH_PROTECT_CLEAR = 2;
 void flash_protect(int flag, ulong from, ulong to, flash_info_t *info);
 [[nodiscard]] int flash_sect_protect(int protect, ulong addr_first, ulong addr_last);
-[[nodiscard]] int flash_sect_roundb(ulong *addr);  // up to the last byte of its sector
+[[nodiscard]] int flash_sect_roundb(ulong *addr);  // rounds up to the last byte of the sector
 
-// A window that carries no writes: its controller moves 16-bit words there. 0, or a negative error.
+// A memory-mapped window that doesn't support writes. Instead, `transfer` makes its controller read or write a 16-bit
+// word, and returns 0 or a negative error.
 struct FlashWindow {
   ulong start, size;
   udevice *controller;  // null: there is no such window
@@ -98,7 +100,7 @@ struct FlashWindow {
 };
 void flash_set_window(const FlashWindow &served);
 
-// Every access to the chips.
+// These access the chips. In a `FlashWindow`, 16-bit accesses go through its controller.
 u8 flash_read8(ulong addr);
 u16 flash_read16(ulong addr);
 u32 flash_read32(ulong addr);

@@ -1,4 +1,4 @@
-// The registry of flash memories and the guarded way to their drivers.
+// The registry of flash memories, and the functions that check their arguments before they call the drivers.
 #include "drivers/mtd/mtd.h"
 
 #include <algorithm>
@@ -39,7 +39,7 @@ mtd_info *referenced(mtd_info *mtd) {
   return error ? error_pointer<mtd_info>(error) : mtd;
 }
 
-// Drivers report the largest number of bits that they corrected.
+// Drivers return the largest number of bits that they corrected. From a threshold on, this becomes -EUCLEAN.
 int read_result(const mtd_info *mtd, int result) {
   if (result < 0) return result;
   return mtd->ecc_strength && u32(result) >= mtd->bitflip_threshold ? -EUCLEAN : 0;
@@ -61,7 +61,7 @@ int check_oob_ops(const mtd_info *mtd, loff_t offset, mtd_oob_ops *ops) {
   return room < ops->ooboffs || ops->ooblen > room - ops->ooboffs ? -EINVAL : 0;
 }
 
-// Spare areas may be written alone.
+// Returns how many bytes of the flash a write changes. A page counts even if only its spare area is written.
 u64 written_length(const mtd_info *mtd, const mtd_oob_ops *ops) {
   if (!ops->ooblen) return ops->len;
   u64 pages = (ops->ooboffs + ops->ooblen - 1) / spare_per_page(mtd, ops) + 1;
@@ -135,7 +135,7 @@ mtd_place mtd_place_of(const mtd_info *mtd, u64 offset) {
 void mtd_announce_change(const mtd_info *mtd, u64 offset, u64 length) {
   mtd_place place = mtd_place_of(mtd, offset);
   event_flash_change change = {.flash = place.flash, .offset = place.offset, .length = length};
-  (void)event_notify(EVT_FLASH_CHANGES, &change, sizeof change);  // nobody can object
+  (void)event_notify(EVT_FLASH_CHANGES, &change, sizeof change);  // listeners can't prevent the change
 }
 
 int mtd_read(mtd_info *mtd, loff_t from, size_t len, size_t *retlen, u8 *buf) {
@@ -218,7 +218,7 @@ int mtd_block_isbad(mtd_info *mtd, loff_t ofs) {
 
 int mtd_block_markbad(mtd_info *mtd, loff_t ofs) {
   if (!mtd->_block_markbad) return -EOPNOTSUPP;
-  // Right behind the device begins somebody else's block.
+  // The block right after the end may belong to another partition.
   if (ofs < 0 || u64(ofs) >= mtd->size) return -EINVAL;
   if (!(mtd->flags & MTDF_WRITABLE)) return -EROFS;
   mtd_announce_change(mtd, u64(ofs), 1);

@@ -1,5 +1,5 @@
-// Flash memories and their partitions, all seen as one kind of device: geometry, a row of operations that the driver
-// fills, and guarded functions through which everybody else reaches it.
+// Flash memories and their partitions. All of them are described by an `mtd_info`, with the geometry and the driver's
+// operations. Callers don't use these operations directly, but through the functions below, which check the arguments.
 #pragma once
 
 #include "devicetree/ofnode_handle.h"
@@ -23,7 +23,7 @@ enum mtd_type : u8 {
 };
 
 constexpr u32 MTDF_WRITABLE = 0x400;
-constexpr u32 MTDF_POWERUP_LOCK = 0x2000;  // unlocked whole when it is registered
+constexpr u32 MTDF_POWERUP_LOCK = 0x2000;  // locked after power-up, so unlocked when registered
 
 struct mtd_erase_region_info {
   u64 offset;
@@ -53,7 +53,7 @@ struct erase_info {
 
 enum : u32 {
   MTD_OPS_PLACE_OOB = 0,  // at the given offset of the raw out-of-band area
-  MTD_OPS_AUTO_OOB = 1,   // packed into the free bytes of the layout
+  MTD_OPS_AUTO_OOB = 1,   // only the free bytes of the layout, without gaps
   MTD_OPS_RAW = 2,        // without ECC
 };
 
@@ -62,14 +62,15 @@ struct mtd_oob_ops {
   size_t len, retlen;
   size_t ooblen, oobretlen;
   u32 ooboffs;
-  u8 *datbuf, *oobbuf;  // either may be absent
+  u8 *datbuf, *oobbuf;  // either may be null
 };
 
 struct mtd_oob_region {
   u32 offset, length;
 };
 
-// Sections are numbered without gaps; -ERANGE past the last one.
+// Each function returns one section of the out-of-band area: `ecc` those with ECC bytes, `rfree` the free ones. Both
+// number their sections from 0, and return -ERANGE after the last one.
 struct mtd_ooblayout_ops {
   int (*ecc)(mtd_info *mtd, int section, mtd_oob_region *region);
   int (*rfree)(mtd_info *mtd, int section, mtd_oob_region *region);
@@ -87,10 +88,10 @@ struct mtd_info {
   u32 writesize;  // the smallest unit that can be written; never 0
   u32 writebufsize;
   u32 oobsize;   // for each page
-  u32 oobavail;  // what of it is free for users
-  // Of sizes that are no power of two, shift and mask are 0.
+  u32 oobavail;  // how much of it is free for users
+  // These are 0 if the size isn't a power of two.
   u32 erasesize_shift, writesize_shift, erasesize_mask, writesize_mask;
-  u32 bitflip_threshold;  // corrected bits from which on a read asks for the block to be moved
+  u32 bitflip_threshold;  // number of corrected bits from which on a read returns -EUCLEAN
   char *name;
   s32 index;
   const mtd_ooblayout_ops *ooblayout;
@@ -100,7 +101,7 @@ struct mtd_info {
   s32 numeraseregions;
   mtd_erase_region_info *eraseregions;
 
-  // What the driver can do; each may be absent. A read returns a negative error or the largest number of bits corrected
+  // The driver's operations; each may be null. A read returns a negative error or the largest number of bits corrected
   // in one ECC step.
   int (*_erase)(mtd_info *mtd, erase_info *instr);
   ulong (*_get_unmapped_area)(mtd_info *mtd, ulong len, ulong offset, ulong flags);
@@ -127,22 +128,24 @@ struct mtd_info {
 
   mtd_ecc_stats ecc_stats;
   s32 subpage_sft;
-  void *priv;  // the driver's
+  void *priv;  // the driver's own data
   void *owner;
-  udevice *dev;       // absent for partitions
-  ofnode flash_node;  // of a master that has no device
+  udevice *dev;  // null for partitions
+  // The chip's own node, if `dev` is its controller. Only for masters, which are flash memories that aren't partitions.
+  ofnode flash_node;
   s32 usecount;
-  mtd_info *parent;  // absent for masters
+  mtd_info *parent;  // null for masters
   u64 offset;        // in the parent
   list_head node;
   list_head partitions;  // in the order they were made
 };
 
-// The registry. A record belongs to the caller and stays where it is until it was deleted.
-[[nodiscard]] int add_mtd_device(mtd_info *mtd);  // 1 when all 64 numbers are taken
-[[nodiscard]] int del_mtd_device(mtd_info *mtd);  // -EBUSY while somebody holds it
+// The registry of flash memories. Each `mtd_info` belongs to the caller, and must stay valid until it is deleted from
+// the registry.
+[[nodiscard]] int add_mtd_device(mtd_info *mtd);  // returns 1 when all 64 numbers are taken
+[[nodiscard]] int del_mtd_device(mtd_info *mtd);  // -EBUSY while it is in use
 mtd_info *__mtd_next_device(int i);
-bool mtd_dev_list_updated();  // since the last call
+bool mtd_dev_list_updated();  // whether it changed since the last call
 
 // for (mtd_info &mtd : mtd_devices()) ... ; the body may delete any device.
 class mtd_devices {
@@ -165,40 +168,43 @@ class mtd_devices {
   iterator end() const { return {nullptr, 0}; }
 };
 
-// Error pointers when nothing is found. Each success takes a reference.
+// These return an error pointer if nothing is found. Otherwise they take a reference. get_mtd_device() finds a device
+// by its number; if that is -1, it checks that `mtd` is registered.
 mtd_info *get_mtd_device(mtd_info *mtd, int num);
-// Of several with the name, a partition on the memory that the board has started from, else the last.
+// If several have this name, returns a whole memory, else a partition on the memory that the board has started from,
+// else the last one.
 mtd_info *get_mtd_device_nm(const char *name);
 void __put_mtd_device(mtd_info *mtd);
 void put_mtd_device(mtd_info *mtd);
 
-// Where a device, or a place in it, is on the flash memory that it belongs to.
+// A flash memory and an offset in it. mtd_place_of() converts an offset in a partition to this.
 struct mtd_place {
   const mtd_info *flash;
   u64 offset;
 };
 mtd_place mtd_place_of(const mtd_info *mtd, u64 offset = 0);
 
-bool mtd_is_boot_memory(const mtd_info *mtd);  // or a part of it
+bool mtd_is_boot_memory(const mtd_info *mtd);  // also true for its partitions
 
-// Tells those who keep records of the content, as EVT_FLASH_CHANGES. The functions below do so themselves: it is for
-// who reaches the chips on another way.
+// Sends EVT_FLASH_CHANGES to listeners that remember the contents. The functions below do this themselves. Call it
+// before you change the chips in any other way.
 void mtd_announce_change(const mtd_info *mtd, u64 offset, u64 length);
 
 [[nodiscard]] int mtd_read(mtd_info *mtd, loff_t from, size_t len, size_t *retlen,
-                           u8 *buf);  // -EUCLEAN: good data, worn block
+                           u8 *buf);  // -EUCLEAN: the data is good, but many bits were corrected
 [[nodiscard]] int mtd_write(mtd_info *mtd, loff_t to, size_t len, size_t *retlen, const u8 *buf);
 [[nodiscard]] int mtd_erase(mtd_info *mtd, erase_info *instr);
 [[nodiscard]] int mtd_read_oob(mtd_info *mtd, loff_t from, mtd_oob_ops *ops);
 [[nodiscard]] int mtd_write_oob(mtd_info *mtd, loff_t to, mtd_oob_ops *ops);
 [[nodiscard]] int mtd_lock(mtd_info *mtd, loff_t ofs, u64 len);
 [[nodiscard]] int mtd_unlock(mtd_info *mtd, loff_t ofs, u64 len);
-// 1 when something of the range is protected, 0, or a negative error.
+// Returns 1 if any part of the range is protected, 0 if not, or a negative error.
 int mtd_is_locked(mtd_info *mtd, loff_t ofs, u64 len);
 int mtd_block_isbad(mtd_info *mtd, loff_t ofs);
 [[nodiscard]] int mtd_block_markbad(mtd_info *mtd, loff_t ofs);
 
-// The out-of-band area by its layout.
+// These access the out-of-band area by its layout. `start` and `nbytes` count only the bytes in the sections that
+// `iterate` returns. Functions without `iterate` access only the free bytes.
 using mtd_oob_iterator = int (*)(mtd_info *mtd, int section, mtd_oob_region *region);
 [[nodiscard]] int mtd_ooblayout_free(mtd_info *mtd, int section, mtd_oob_region *region);
 int mtd_ooblayout_count_bytes(mtd_info *mtd, mtd_oob_iterator iterate);

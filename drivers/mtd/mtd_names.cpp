@@ -1,4 +1,4 @@
-// Finds flash memories and partitions by name, also where several memories have a partition of that name.
+// Finds flash memories and partitions by name, even if several memories have a partition of that name.
 #include <cstring>
 #include <string_view>
 
@@ -22,8 +22,9 @@ bool is_called(const mtd_info *mtd, const char *name) {
          (mtd_is_partition(mtd) && mtd->dev && !strcmp(name, mtd->dev->name));
 }
 
-// Whole memories have no other name, so that it means them in the first place. Partitions for the loader and its system
-// are on each memory that can hold them: what belongs together is where the board has started from.
+// Chooses between two devices of the same name. Whole memories are preferred, because only partitions can be renamed.
+// Next are partitions on the memory that the board has started from: other memories may have partitions with the same
+// names, for another loader and system.
 bool is_meant_rather(const mtd_info *mtd, const mtd_info *other) {
   if (mtd_is_partition(mtd) != mtd_is_partition(other)) return mtd_is_partition(other);
   return mtd_is_boot_memory(mtd) || !mtd_is_boot_memory(other);

@@ -1,4 +1,4 @@
-// The out-of-band area of a page, walked by the sections of its layout.
+// Access to the out-of-band area of a page, by the sections of its layout.
 #include <algorithm>
 #include <cstring>
 
@@ -8,7 +8,8 @@
 namespace tarn {
 namespace {
 
-// Hands `visit` each run of the wanted bytes: their place in the area and in the caller's buffer.
+// Calls `visit` for each contiguous run of the requested bytes, with its offset in the out-of-band area, its offset in
+// the caller's buffer, and its length.
 template <class Visit>
 int visit_bytes(mtd_info *mtd, int start, int nbytes, mtd_oob_iterator iterate, Visit visit) {
   mtd_oob_region region;

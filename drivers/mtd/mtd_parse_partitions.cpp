@@ -1,4 +1,4 @@
-// The text forms of "mtdparts" and "mtdids".
+// Parses the strings of "mtdparts" and "mtdids".
 #include <algorithm>
 #include <cstring>
 
@@ -14,7 +14,8 @@ namespace {
 constexpr u64 kSmallestPartition = 4096;
 constexpr int kUnnamedLength = 21;
 
-// "(name)", or a name made of size and offset. Null when there is no memory or the text is wrong, which `error` tells.
+// Parses "(name)", or makes a name from size and offset. Returns an allocated string, or null with the reason in
+// `error`.
 char *parse_name(const char **text, const mtd_partition &part, int *error) {
   *error = -ENOMEM;
   if (**text != '(') {
@@ -137,7 +138,7 @@ int mtd_search_alternate_name(const char *mtdname, char *altname, uint max_len) 
     if (!equals || equals == entry) return -EINVAL;
     const char *id = equals + 1, *comma = strchr(id, ',');
     size_t device_length = equals - entry;
-    // Behind the last one its terminator counts, too.
+    // The last id is compared including its terminator. The others also match longer names that start with them.
     size_t id_length = comma ? comma - id : strlen(id) + 1;
     if (comma == id || !*id) return -EINVAL;
     if (device_length < max_len && !strncmp(mtdname, id, id_length)) {

@@ -1,4 +1,4 @@
-// Partitions: windows of a flash memory that forward every operation to it.
+// Partitions of flash memories. They forward every operation to the memory that contains them.
 #include "drivers/mtd/mtd_partitions.h"
 
 #include <algorithm>
@@ -14,7 +14,7 @@
 namespace tarn {
 namespace {
 
-// A forwarder of a slot that takes an address right after the device.
+// Forwards an operation that has an address as its second parameter, and adds the partition's offset to it.
 template <auto Slot>
 struct Shifted;
 template <class Result, class Address, class... Rest, Result (*mtd_info::*Slot)(mtd_info *, Address, Rest...)>
@@ -24,7 +24,7 @@ struct Shifted<Slot> {
   }
 };
 
-// A forwarder of a slot that works on the whole memory.
+// Forwards an operation that concerns the whole memory, with unchanged arguments.
 template <auto Slot>
 struct Unchanged;
 template <class Result, class... Arguments, Result (*mtd_info::*Slot)(mtd_info *, Arguments...)>
@@ -79,7 +79,7 @@ int part_block_markbad(mtd_info *part, loff_t ofs) {
   return result;
 }
 
-// What the master can do, the partition can do.
+// Gives the partition a forwarder for each operation that the master has.
 void install_forwarders(mtd_info *part) {
   auto install = [part](auto slot, auto forwarder) {
     if (part->parent->*slot) part->*slot = forwarder;
@@ -91,7 +91,7 @@ void install_forwarders(mtd_info *part) {
   install(&mtd_info::_read_oob, part_read_oob);
   install(&mtd_info::_write_oob, part_write_oob);
   install(&mtd_info::_block_markbad, part_block_markbad);
-  // The area's address comes after its length.
+  // Here, the offset comes after the length.
   install(
       &mtd_info::_get_unmapped_area, +[](mtd_info *part, ulong len, ulong offset, ulong flags) {
         return part->parent->_get_unmapped_area(part->parent, len, offset + part->offset, flags);
@@ -135,7 +135,7 @@ void place(mtd_info *part, const mtd_partition &wanted, u64 running) {
   }
 }
 
-// The largest erase block among the regions that the partition touches.
+// The largest erase block among the regions that the partition overlaps.
 u32 largest_erase_block(const mtd_info *part) {
   const mtd_info *master = part->parent;
   if (master->numeraseregions <= 1) return master->erasesize;
@@ -148,7 +148,8 @@ u32 largest_erase_block(const mtd_info *part) {
   return largest;
 }
 
-// Blocks at the borders belong to a neighbour, too: erasing them would take his data along.
+// Makes the partition read-only if it shares a block with a neighbour: erasing the block would also erase the
+// neighbour's data.
 void protect_shared_blocks(mtd_info *part) {
   auto aligned = [part](u64 value) { return part->erasesize ? value % part->erasesize == 0 : !value; };
   if (part->flags & MTDF_WRITABLE && !aligned(part->offset)) {
@@ -187,7 +188,7 @@ mtd_info *allocate_partition(mtd_info *master, const mtd_partition &wanted, u64 
   part->flash_node = ofnode_null();
   install_forwarders(part.get());
   place(part.get(), wanted, running);
-  part->erasesize = master->erasesize;  // users divide by it
+  part->erasesize = master->erasesize;  // also for disabled partitions, since callers divide by it
   if (part->size) {
     part->erasesize = largest_erase_block(part.get());
     protect_shared_blocks(part.get());
@@ -206,7 +207,7 @@ void free_partition(mtd_info *part) {
   tarn::free(part);
 }
 
-// Moves `running` to the partition's end.
+// `running` is the end of the previous partition, and is set to the end of the new one.
 int add_partition(mtd_info *master, const mtd_partition &wanted, u64 *running) {
   mtd_info *part = allocate_partition(master, wanted, *running);
   if (!part) return -ENOMEM;

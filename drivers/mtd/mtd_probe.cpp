@@ -27,7 +27,7 @@ const char *read_mtdparts() {
   return text ? text : "";
 }
 
-// Returns whether any partition is gone now.
+// Returns true if there were partitions and all of them were deleted.
 bool delete_partitions_of(mtd_info *master) {
   if (list_empty(&master->partitions)) return false;
   if (mtd_partitions_used(master)) {
@@ -41,7 +41,7 @@ bool delete_partitions_of(mtd_info *master) {
 }
 
 void delete_all_partitions() {
-  // Each deletion changes the list that is being walked.
+  // Deleting partitions changes the list of devices, so start again each time.
   for (bool deleted = true; deleted;) {
     deleted = false;
     for (mtd_info &mtd : mtd_devices())
@@ -49,7 +49,7 @@ void delete_all_partitions() {
   }
 }
 
-// By its own name, or by the one that "mtdids" gives it.
+// Finds a flash memory by its own name, or by the id that it has in "mtdids".
 mtd_info *find_master(const char *id) {
   mtd_info *master = get_mtd_device_nm(id);
   if (!is_error(master)) return master;
@@ -102,7 +102,7 @@ int parse_mtdparts(const char *text) {
 }  // namespace
 
 int mtd_probe_devices() {
-  // Copied at once: setting or reading another variable may change what the first one points to.
+  // Copied immediately, because reading or setting another variable may invalidate the returned string.
   HeapPtr<char> mtdparts{strdup(read_mtdparts())};
   const char *ids = env_get("mtdids");
   HeapPtr<char> mtdids{strdup(ids ? ids : "")};
@@ -121,7 +121,7 @@ int mtd_probe_devices() {
   for (mtd_info &mtd : mtd_devices())
     if (list_empty(&mtd.partitions) && add_mtd_partitions_of(&mtd) < 0)
       printf("Failed parsing MTD %s OF partitions!\n", mtd.name);
-  mtd_dev_list_updated();  // all of it was our own doing
+  mtd_dev_list_updated();  // the changes made here don't count
 
   tarn::free(old_mtdparts);
   tarn::free(old_mtdids);

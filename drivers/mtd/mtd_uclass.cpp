@@ -1,4 +1,4 @@
-// The class of flash memories and of the controllers that only such a memory can hang on.
+// The class of flash memories, and of controllers to which only a flash memory can be connected.
 #include "drivers/core/device.h"
 #include "drivers/mtd/mtd.h"
 

@@ -13,10 +13,10 @@ struct dm_spi_flash_ops {
   int (*read)(udevice *dev, u32 offset, size_t len, void *buf);
   int (*write)(udevice *dev, u32 offset, size_t len, const void *buf);
   int (*erase)(udevice *dev, u32 offset, size_t len);
-  int (*get_sw_write_prot)(udevice *dev);  // the bits that tell which part is protected
+  int (*get_sw_write_prot)(udevice *dev);  // returns the status bits for the protected part
 };
 
-// The chip at these numbers; the first form only finds one that the device tree describes.
+// These find the chip with these numbers. The first one only finds chips that the device tree describes.
 [[nodiscard]] int spi_flash_probe_bus_cs(uint busnum, uint cs, udevice **devp);
 spi_flash *spi_flash_probe(uint busnum, uint cs, uint max_hz, uint spi_mode);  // null when there is none
 

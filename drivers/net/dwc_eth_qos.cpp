@@ -44,7 +44,7 @@ struct Queue {
   static constexpr Bit flush{transmit_mode, 0}, transmit_whole{transmit_mode, 1}, receive_whole{receive_mode, 5};
   static constexpr Field enable{transmit_mode, 3, 2};
   static constexpr Field transmit_size{transmit_mode, 24, 16},
-      receive_size{receive_mode, 29, 20};  // in 256 bytes, less one
+      receive_size{receive_mode, 29, 20};  // in units of 256 bytes, minus one
   static constexpr Bit flow_control{receive_mode, 7};
   static constexpr Field pause_at{receive_mode, 13, 8}, resume_at{receive_mode, 19, 14};
   static constexpr Field reader{transmit_debug, 2, 1};
@@ -61,7 +61,7 @@ struct Dma {
   static constexpr Field descriptor_skip{control, 20, 18};
   static constexpr Bit transmit_on{transmit, 0}, second_frame{transmit, 4}, receive_on{receive, 0};
   static constexpr Field transmit_burst{transmit, 21, 16}, receive_burst{receive, 21, 16}, buffer_size{receive, 14, 1};
-  // Two reads at once, long addresses, bursts of 4, 8 and 16 words.
+  // Limit of outstanding reads: 2; extended addressing; bursts of 4, 8 and 16 words.
   static constexpr u32 bus_settings = 0x0002080e;
 };
 
@@ -79,7 +79,7 @@ eqos_priv *eqos_of(const udevice *dev) { return priv<eqos_priv>(dev); }
 int reset_dma(udevice *dev) {
   Mmio regs = eqos_of(dev)->regs;
   regs.set(Dma::reset, true);
-  // It ends only while the PHY gives its clock.
+  // The reset only completes while the PHY supplies its clock.
   bool ended = wait_until(
       [&] {
         udelay(1);
@@ -93,7 +93,7 @@ int reset_dma(udevice *dev) {
 
 int phy_address(const udevice *dev, ofnode *node) {
   ofnode_phandle_args handle;
-  if (dev_read_phandle_with_args(dev, "phy-handle", nullptr, 0, 0, &handle)) return -1;  // any
+  if (dev_read_phandle_with_args(dev, "phy-handle", nullptr, 0, 0, &handle)) return -1;  // any address
   *node = handle.node;
   return int(ofnode_read_u32_default(handle.node, "reg", 0));
 }
@@ -148,7 +148,8 @@ int eqos_adjust_link(udevice *dev) {
   return 0;
 }
 
-// When the receive queue lets the other end pause and go on, in steps of 512 bytes below "full", from 1024 on.
+// Sets the fill levels at which the receive queue asks the link partner to pause and to resume sending. The fields
+// count down from the full FIFO: 0 means 1024 bytes below full, each further step 512 bytes less.
 void set_flow_control(Mmio regs, uint fifo_size) {
   if (fifo_size < 4096) return;
   const struct {
@@ -230,7 +231,7 @@ int bring_up(udevice *dev) {
   eqos->reg_access_ok = true;
   if (int error = reset_dma(dev)) return error;
   eqos->regs.write(Mac::microsecond_ticks, u32(clk_get_rate(&eqos->clk_master_bus) / 1'000'000 - 1));
-  // A PHY whose configuration failed is configured again at the next start.
+  // If the configuration of the PHY failed, the next start tries it again.
   if (!eqos->phy)
     if (int error = connect_phy(dev)) return error;
   int error = start_link(dev);
@@ -274,7 +275,7 @@ int eqos_free_pkt(udevice *dev, u8 *packet, int length) {
 
 // --- Stopping ---
 
-// Frames that have no place in memory would wait for ever, so what comes out is thrown away.
+// Discards received frames: without free buffers for the rest, the queue would never drain.
 bool is_receive_queue_drained(udevice *dev) {
   u8 *packet;
   if (int length = eqos_recv(dev, 0, &packet); length >= 0) eqos_free_pkt(dev, packet, length);
@@ -289,7 +290,7 @@ void eqos_stop(udevice *dev) {
   constexpr u32 kReading = 1;
   eqos->started = eqos->reg_access_ok = false;
   regs.set(Dma::transmit_on, false);
-  // What the queues still hold after that time is given up.
+  // Frames that are still queued after the timeout are lost.
   (void)wait_until([&] { return !regs.get(Queue::transmit_waiting) && regs.get(Queue::reader) != kReading; },
                    kDrainTimeoutUs);
   regs.clear_bits(Mac::configuration, Mac::receiver | Mac::transmitter);
@@ -300,9 +301,9 @@ void eqos_stop(udevice *dev) {
 
 int eqos_read_rom_hwaddr(udevice *dev) { return !is_valid_ethaddr(plat<eth_pdata>(dev)->enetaddr); }
 
-// --- Life ---
+// --- Probing and removal ---
 
-// The bus of this controller, registered under the name of the device.
+// Creates this controller's own MDIO bus, registered under the name of the device.
 int create_mdio_bus(udevice *dev) {
   mii_dev *bus = mdio_alloc();
   if (!bus) {
@@ -355,7 +356,7 @@ int eqos_probe(udevice *dev) {
 int eqos_remove(udevice *dev) {
   mii_dev *bus = eqos_of(dev)->mii;
   eth_phy_set_mdio_bus(dev, nullptr);
-  if (bus->priv == dev) {  // not shared by another controller
+  if (bus->priv == dev) {  // created by this controller, not shared by another one
     mdio_unregister(bus);
     mdio_free(bus);
   }
@@ -388,7 +389,7 @@ DRIVER(eth_eqos) = {
     .priv_auto = sizeof(eqos_priv),
     .plat_auto = sizeof(eth_pdata),
     .ops = &eqos_ops,
-    // A running controller writes into memory. It must have stopped before somebody else uses that.
+    // A running controller writes received frames to memory, so it must be stopped before that memory is reused.
     .flags = DRVF_DMA_PRIV | DRVF_ACTIVE_DMA,
 };
 

@@ -1,4 +1,4 @@
-// What the parts of the Ethernet controller's driver share.
+// Shared by the source files of the Ethernet controller's driver.
 #pragma once
 
 #include "drivers/clk/clk.h"
@@ -9,7 +9,7 @@
 namespace tarn {
 
 struct eqos_config {
-  u32 config_mac;      // how receive queue 0 is enabled
+  u32 config_mac;      // value of the field that enables receive queue 0
   uint axi_bus_width;  // in bytes
 };
 
@@ -21,13 +21,13 @@ struct eqos_priv {
   bool clk_ck_enabled;
   udevice *phy_supply;
   mii_dev *mii;
-  phy_device *phy;  // from the first start on
+  phy_device *phy;  // null until it has been configured
   u32 max_speed;    // 0: no limit
   bool started;
-  bool reg_access_ok;  // the reset has passed that would undo every setting
+  bool reg_access_ok;  // false while stopped: the reset at the next start would undo any setting
 };
 
-// The controller's surroundings on the SoC.
+// The SoC-specific part: clocks, interface mode and the PHY's supply.
 [[nodiscard]] int eqos_probe_resources_vexa(udevice *dev);
 void eqos_remove_resources_vexa(udevice *dev);
 [[nodiscard]] int eqos_start_clks_vexa(udevice *dev);

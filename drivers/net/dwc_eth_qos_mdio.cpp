@@ -1,4 +1,4 @@
-// The Ethernet controller's management bus. It speaks clause 22 only.
+// The Ethernet controller's MDIO bus. It only supports clause 22 accesses.
 #include "common/console/console.h"
 #include "common/console/log.h"
 #include "common/time/timing.h"
@@ -17,7 +17,7 @@ struct Mdio {
   static constexpr u32 kept = 1 << 1 | 1 << 4;
 };
 enum Operation : u32 { kWrite = 1, kRead = 3 };
-constexpr u32 kClockRange = 5;  // for the bus clock's rate
+constexpr u32 kClockRange = 5;  // divider for the rate of the bus clock
 constexpr ulong kTransferUs = 10'000, kTimeoutMs = 1'000'000;
 
 int wait_until_idle(Mmio regs) {

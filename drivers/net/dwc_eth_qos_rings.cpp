@@ -17,7 +17,7 @@ struct Descriptor3 {
 
 constexpr int next(int index) { return (index + 1) % eqos_rings::kDescriptors; }
 
-// What the controller last wrote there.
+// Returns des3 as last written by the controller, not a stale copy from the cache.
 u32 fresh_des3(const eqos_desc &desc) {
   refresh_from_device(&desc, sizeof desc);
   return desc.des3;
@@ -38,7 +38,7 @@ void eqos_rings::start(uint slot_size) {
   tx_index_ = rx_index_ = 0;
   memset(tx_descs_, 0, sizeof tx_descs_);
   clean_for_device(tx_descs_, sizeof tx_descs_);
-  // Frames that came while the last transfer ended were written past the cache.
+  // While it was being stopped, the controller may have written frames to memory: drop stale cache lines.
   refresh_from_device(rx_descs_, sizeof rx_descs_);
   refresh_from_device(rx_buffers_, sizeof rx_buffers_);
   for (int i = 0; i < kDescriptors; i++) hand_over(i);
@@ -69,13 +69,13 @@ int eqos_rings::receive(u8 **packet) {
   return int(length);
 }
 
-// The caller writes the descriptor back.
+// The caller must write the descriptor back from the cache to memory.
 void eqos_rings::hand_over(int index) {
   fill(rx(index), rx_buffers_[index], 0, Descriptor3::own | Descriptor3::buffer_valid);
 }
 
 ulong eqos_rings::give_back(uint length) {
-  // A line that the processor wrote must not land on the next frame.
+  // Drop modified cache lines of this buffer: written back later, they would overwrite the next frame.
   refresh_from_device(rx_buffers_[rx_index_], length);
   const int shared = int(kCacheLine / slot_size_), last = rx_index_;
   rx_index_ = next(rx_index_);

@@ -1,4 +1,4 @@
-// What the Ethernet controller needs from this family of SoCs: clocks, the mode of its pins, and the PHY's supply.
+// The SoC-specific part of the Ethernet controller's driver: clocks, interface mode, and the PHY's supply.
 #include "common/console/log.h"
 #include "drivers/core/device.h"
 #include "drivers/core/device_read.h"
@@ -11,7 +11,7 @@ namespace tarn {
 namespace {
 
 int board_interface_eth_init(udevice *dev, phy_interface_t interface_type, ulong rate) {
-  // In the bits that select the interface: its kind, and whether its clock comes from outside.
+  // Values of the register field that selects the interface type and whether its clock is external.
   constexpr u32 kMii = 0x00, kRmii = 0x40, kRmiiExternalClock = 0x41, kRgmii = 0x10, kRgmiiExternalClock = 0x12;
   bool external_clock = dev_read_bool(dev, "zq,ext-phyclk") || dev_read_bool(dev, "zq,eth-clk-sel") ||
                         dev_read_bool(dev, "zq,eth-ref-clk-sel");

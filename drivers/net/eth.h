@@ -10,8 +10,8 @@
 
 namespace tarn {
 
-// The platform data of every Ethernet device; the driver declares its size. `enetaddr` is decided by the class after
-// the probe and written to the controller before the first start.
+// The platform data of every Ethernet device; the driver declares its size. After the probe, the class determines
+// `enetaddr` and writes it to the controller.
 struct eth_pdata {
   phys_addr_t iobase;
   u8 enetaddr[ARP_HLEN];
@@ -27,9 +27,10 @@ enum eth_recv_flags : int {
 struct eth_ops {
   int (*start)(udevice *dev);
   int (*send)(udevice *dev, void *packet, int length);
-  // The length of a frame that waits in the driver's buffer at *packetp; 0 or -EAGAIN when there is none.
+  // Returns the length of a received frame and stores the address of the driver's buffer in *packetp. Returns 0 or
+  // -EAGAIN if there is none.
   int (*recv)(udevice *dev, int flags, u8 **packetp);
-  // After every result of `recv` that is not negative.
+  // Called after each `recv` that returned 0 or more, unless the device has been stopped since.
   int (*free_pkt)(udevice *dev, u8 *packet, int length);
   void (*stop)(udevice *dev);
   int (*mcast)(udevice *dev, const u8 *enetaddr, int join);

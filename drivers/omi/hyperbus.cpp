@@ -1,5 +1,6 @@
-// The octal memory interface with a HyperFlash. Reads are ordinary loads from the window; it carries no writes, and a
-// status must be asked for in time: such single words go through the controller, for the driver of memory-mapped flash.
+// The octal memory interface with a HyperFlash. Ordinary reads are plain loads from the memory-mapped window. The
+// window doesn't support writes, so the driver of memory-mapped flash sends commands, reads the status and writes data
+// through the controller, one 16-bit word at a time.
 #include <algorithm>
 #include <bit>
 
@@ -21,7 +22,7 @@ struct Latency {
 };
 
 constexpr u32 kHyperBus = 4;           // memory type
-constexpr u32 kProtocol = 0x2c003c00;  // address and data on eight lines with both clock edges, and a strobe
+constexpr u32 kProtocol = 0x2c003c00;  // eight lines and double data rate for address and data, and a data strobe
 constexpr ulong kLargestPrescaler = 255;
 constexpr ulong kSecond = 1'000'000'000;
 
@@ -54,7 +55,7 @@ int vexa_hb_xfer(udevice *dev, ulong addr, u16 *value, bool read) {
     error = move_word(omi_dev, addr, value, read);
     if (error) vexa_omi_abort(omi_dev);
   }
-  // Whatever happened, everybody else reads the window with plain loads.
+  // Even after an error: all other code reads the flash through the window.
   omi_regs(omi_dev).set(Omi::mode, kMemoryMapped);
   return error;
 }

@@ -1,4 +1,4 @@
-// See omi.h. What hangs on the interface decides which protocol driver is bound to its node.
+// See omi.h. The type of the connected flash decides which protocol driver is bound to the interface's node.
 #include "omi.h"
 
 #include "common/console/log.h"
@@ -106,7 +106,7 @@ int vexa_omi_bind(udevice *dev) {
   return device_bind(dev, protocol, ofnode_get_name(dev_ofnode(dev)), nullptr, dev_ofnode(dev), &child);
 }
 
-// As much at once as buffer and remaining length allow.
+// Returns the largest access size that the buffer's alignment and the remaining length allow.
 u8 next_piece(const u8 *buffer, u32 left) {
   if (left == 1 || ulong(buffer) & 1) return 1;
   return left < 4 || ulong(buffer) & 2 ? 2 : 4;
@@ -128,7 +128,7 @@ int vexa_omi_start(udevice *omi_dev, const char *what) {
     dev_err(omi_dev, "failed to enable %s\n", what);
     return error;
   }
-  (void)reset_assert_bulk(&omi->rst_ctl);  // an interface that can't be reset works all the same
+  (void)reset_assert_bulk(&omi->rst_ctl);  // on failure, the interface is used without a reset
   udelay(2);
   int error = reset_deassert_bulk(&omi->rst_ctl);
   if (error) clk_disable(&omi->clk);

@@ -1,5 +1,5 @@
-// One of the SoC's octal memory interfaces. Here is what its two protocol drivers share: registers, moving data through
-// the FIFO, waiting, and the delay block that places the sampling point at high speed.
+// The SoC's octal memory interfaces. This is what their two protocol drivers share: registers, FIFO transfers, waiting,
+// and the delay block that adjusts the sampling point for high speeds.
 #pragma once
 
 #include "drivers/clk/clk.h"
@@ -11,10 +11,10 @@
 namespace tarn {
 
 struct vexa_omi_plat {
-  struct regmap *regmap;  // the system controller, with the delay block
+  struct regmap *regmap;  // of the system controller, which contains the delay block
   phys_addr_t regs_base;
   phys_addr_t mm_base;
-  phys_size_t mm_size;  // 0: no part of the address space
+  phys_size_t mm_size;  // 0: not memory-mapped
   struct clk clk;
   reset_ctl_bulk rst_ctl;
   ulong clock_rate;
@@ -23,24 +23,24 @@ struct vexa_omi_plat {
 };
 
 struct vexa_omi_priv {
-  int (*check_transfer)(udevice *omi_dev);  // 0: data arrives right with the present delays
-  udevice *dev;                             // the protocol driver's
-  bool is_calibrating;                      // errors are expected, and not worth a message
+  int (*check_transfer)(udevice *omi_dev);  // returns 0 if data is read correctly with the current delays
+  udevice *dev;                             // the protocol driver's device
+  bool is_calibrating;                      // errors are expected, so don't print them
 };
 
 enum omi_mode : u32 { kIndirectWrite = 0, kIndirectRead = 1, kMemoryMapped = 3 };
 
-// Nobody can do without a set delay block above this.
+// The highest frequency that works without a calibrated delay block.
 constexpr ulong kOmiSafeFrequency = 50'000'000;
 constexpr ulong kOmiAbortTimeoutUs = 100'000;
-constexpr u32 kOmiServiceInterval = 1 << 20;  // bytes between two looks after the watchdog
+constexpr u32 kOmiServiceInterval = 1 << 20;  // bytes between calls of schedule(), for the watchdog
 
 namespace {
 
 struct Omi {
   static constexpr Reg32 cr{0x00}, dcr1{0x08}, dcr2{0x0c}, sr{0x20}, clear{0x24}, data_length{0x40}, address{0x48},
       ccr{0x100}, tcr{0x108}, instruction{0x110}, hlcr{0x200};
-  static constexpr u32 data = 0x50;  // taken in pieces of 1, 2 or 4 bytes
+  static constexpr u32 data = 0x50;  // accessed 1, 2 or 4 bytes at a time
 
   [[maybe_unused]] static constexpr Bit enable{cr, 0}, abort{cr, 1}, chip_select{cr, 24};
   [[maybe_unused]] static constexpr Field fifo_threshold{cr, 13, 8}, mode{cr, 29, 28};
@@ -57,7 +57,7 @@ struct Omi {
 
 inline Mmio omi_regs(udevice *omi_dev) { return Mmio{plat<vexa_omi_plat>(omi_dev)->regs_base}; }
 
-// The clock runs, and the interface was reset.
+// Enables the interface's clock and resets the interface. `what` is the clock's name in the error message.
 [[nodiscard]] int vexa_omi_start(udevice *omi_dev, const char *what);
 
 [[nodiscard]] int vexa_omi_tx_poll(udevice *omi_dev, void *buf, u32 len, bool read);
@@ -73,7 +73,7 @@ void vexa_omi_write_fifo(void *val, phys_addr_t fifo, u8 len);
 void vexa_omi_dlyb_get_cr(udevice *omi_dev, u32 *dlyb_cr);
 [[nodiscard]] int vexa_omi_dlyb_set_cr(udevice *omi_dev, u32 dlyb_cr);
 void vexa_omi_dlyb_stop(udevice *omi_dev);
-// Places the sampling point for data on both clock edges.
+// Calibrates the sampling point for double data rate.
 [[nodiscard]] int vexa_omi_calibrate(udevice *omi_dev, ulong frequency);
 u32 vexa_omi_find_byp_cmd(u32 period_ps);
 

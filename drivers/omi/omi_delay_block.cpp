@@ -1,5 +1,5 @@
-// The delay block of an octal memory interface. It shifts the clocks that data is sent and sampled with by a number of
-// taps each; which ones are good is found out by trying.
+// The delay block of an octal memory interface. It delays the transmit and the receive clock by a number of taps each.
+// Test transfers show which taps work.
 #include <algorithm>
 #include <iterator>
 
@@ -44,7 +44,7 @@ int wait_for_status(const vexa_omi_plat *omi, const Bit<u32> &flag) {
   }
 }
 
-// Neighbouring taps that all work; of several equally long runs the first.
+// Consecutive taps that all work. LongestRun finds the longest such window, or the first of several equally long ones.
 struct vexa_tap_window {
   u8 end, length;
 };
@@ -98,7 +98,7 @@ class TapSearch {
         dev_err(dev_, "Calibration can not be done on this device\n");
         return result;
       }
-      // No answer at all: the chip does not even understand the command with this TX tap.
+      // No answer: with this TX tap, the chip doesn't even recognise the command.
       if (result == -ETIMEDOUT && !rx_only_) break;
       if (result) rx.fails();
       else rx.works(tap);
@@ -107,7 +107,7 @@ class TapSearch {
     return 0;
   }
 
-  // A wide window, far from both ends of the run.
+  // Selects a TX tap with a wide RX window, far from both ends of the run.
   int best_tx_tap(const vexa_tap_window &run) const {
     int start = run.end - run.length + 1, best = start;
     u8 best_score = 0;
@@ -127,7 +127,7 @@ class TapSearch {
 
 }  // namespace
 
-// The selection whose delay comes closest to half a period.
+// Returns the settings for bypass mode, with the delay that is closest to half a clock period.
 u32 vexa_omi_find_byp_cmd(u32 period_ps) {
   constexpr u32 kShortest = 5632, kLongest = 80065;
   constexpr int kLast = std::size(dlybos_delay_ps) - 1;
@@ -170,7 +170,7 @@ int vexa_omi_dlyb_set_tap(udevice *omi_dev, u8 tap, bool rx_tap) {
 
 void vexa_omi_dlyb_get_cr(udevice *omi_dev, u32 *dlyb_cr) {
   auto *omi = plat<vexa_omi_plat>(omi_dev);
-  (void)regmap_read(omi->regmap, omi->dlyb_base + DelayBlock::control.offset, dlyb_cr);  // it lies within the map
+  (void)regmap_read(omi->regmap, omi->dlyb_base + DelayBlock::control.offset, dlyb_cr);  // can't fail: within the map
 }
 
 int vexa_omi_dlyb_set_cr(udevice *omi_dev, u32 dlyb_cr) {
@@ -181,7 +181,7 @@ int vexa_omi_dlyb_set_cr(udevice *omi_dev, u32 dlyb_cr) {
 
 void vexa_omi_dlyb_stop(udevice *omi_dev) {
   auto *omi = plat<vexa_omi_plat>(omi_dev);
-  (void)regmap_write(omi->regmap, omi->dlyb_base + DelayBlock::control.offset, 0);  // it lies within the map
+  (void)regmap_write(omi->regmap, omi->dlyb_base + DelayBlock::control.offset, 0);  // can't fail: within the map
 }
 
 int vexa_omi_dlyb_find_tap(udevice *omi_dev, bool rx_only, u8 *window_len) {

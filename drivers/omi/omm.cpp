@@ -1,5 +1,5 @@
-// The manager in front of the SoC's two octal memory interfaces: it divides the address window between them and says
-// whether they share their pins. It is set up once, before either interface works.
+// The manager of the SoC's two octal memory interfaces: it divides the memory-mapped window between them, and controls
+// whether they share their pins. It is set up once, before either interface is used.
 #include <algorithm>
 #include <bit>
 #include <optional>
@@ -35,7 +35,7 @@ struct Interface {
 
 constexpr u32 kNoOverride = 0xff;
 constexpr int kInterfaces = 2;
-constexpr uint kWindowUnitShift = 26;  // the system controller counts in 64 MiB
+constexpr uint kWindowUnitShift = 26;  // the system controller counts in units of 64 MiB
 constexpr char kInterfaceIds[] = "zq,vexor25-omi";
 
 struct vexa_omm_plat {
@@ -49,7 +49,7 @@ struct vexa_omm_plat {
   ulong clk_rate_max;
 };
 
-// A clock of an interface, by its node: its device may not be bound.
+// Gets an interface's clock through its node, because the interface may not be bound to a device.
 int get_child_clock(udevice *dev, ofnode node, clk *clock) {
   int error = clk_get_by_index_nodev(node, 0, clock);
   if (error) dev_err(dev, "Failed to get clock for %s\n", ofnode_get_name(node));
@@ -79,7 +79,7 @@ int vexa_omm_disable_child(udevice *dev, ofnode node) {
   return 0;
 }
 
-// Stays on: the arbiter needs the clocks of both.
+// Leaves the clock on: with shared pins, the arbiter needs the clocks of both interfaces.
 int vexa_omm_enable_child_clock(udevice *dev, ofnode node) {
   clk clock;
   if (int error = enable_child_clock(dev, node, &clock)) return error;
@@ -87,19 +87,21 @@ int vexa_omm_enable_child_clock(udevice *dev, ofnode node) {
   return 0;
 }
 
-// The second interface's part of the window, in the system controller. Without `set` it is only compared.
+// Writes the size of the second interface's part of the window to the system controller, and verifies it. Without
+// `set`, only verifies it.
 int vexa_omm_set_amcr(udevice *dev, bool set) {
   auto *omm = plat<vexa_omm_plat>(dev);
   u32 mapping = u32(omm->mm_ospi2_size >> kWindowUnitShift), shift = std::countr_zero(omm->amcr_mask);
   if (set) (void)regmap_update_bits(omm->syscfg_regmap, omm->amcr_base, omm->amcr_mask, mapping << shift);
   uint value = 0;
-  (void)regmap_read(omm->syscfg_regmap, omm->amcr_base, &value);  // the comparison finds any failure
+  (void)regmap_read(omm->syscfg_regmap, omm->amcr_base, &value);  // `value` stays 0 on failure
   if ((value & omm->amcr_mask) >> shift == mapping) return 0;
   dev_err(dev, "AMCR value not coherent with DT memory-map areas\n");
   return -EINVAL;
 }
 
-// How long one interface waits for the other's pins, in clocks.
+// The time from an interface's request for the shared pins to the acknowledgement, as a register value: clock cycles
+// minus one.
 u32 acknowledge_delay(const vexa_omm_plat *omm) {
   constexpr ulong kSecond = 1'000'000'000;
   if (!omm->req2ack || !omm->clk_rate_max) return 0;
@@ -118,7 +120,7 @@ int vexa_omm_configure(udevice *dev) {
     return error;
   }
 
-  // The register lies within the map.
+  // Can't fail: the register is within the map.
   auto update = [&](u32 mask, u32 value) { (void)regmap_update_bits(omm->omm_regmap, Manager::control, mask, value); };
   if (omm->mux & Manager::kMultiplexed)
     update(Manager::kAcknowledgeDelay, acknowledge_delay(omm) << Manager::kAcknowledgeShift);
@@ -130,7 +132,7 @@ int vexa_omm_configure(udevice *dev) {
 }
 
 int configure_all(udevice *dev) {
-  // The manager may only be changed while both rest.
+  // The manager may only be configured while both interfaces are disabled.
   for (ofnode node : ofnode_subnodes(dev_ofnode(dev)))
     if (int error = vexa_omm_disable_child(dev, node)) return error;
   if (int error = vexa_omm_configure(dev)) return error;
@@ -144,7 +146,7 @@ void vexa_omm_release_childs(udevice *dev) {
   for (ofnode node : ofnode_subnodes(dev_ofnode(dev))) vexa_rifsc_release_access(node);
 }
 
-// Whether we may use it; errors other than a refusal are returned.
+// Requests access to a device from the firewall. A denial only clears `granted`; other errors are returned.
 int ask_for(ofnode node, bool *granted) {
   int error = vexa_rifsc_grant_access(node);
   *granted = !error;
@@ -174,7 +176,7 @@ int vexa_omm_bind(udevice *dev) {
   int first_error = 0;
   for (ofnode node : ofnode_subnodes(dev_ofnode(dev))) {
     if (!ofnode_is_enabled(node) || vexa_rifsc_grant_access(node)) continue;
-    // Until its driver works, somebody else may use it.
+    // Until its driver is probed, other processors may use the interface.
     vexa_rifsc_release_access(node);
     int error = lists_bind_fdt(dev, node, nullptr, nullptr, pre_reloc_only);
     if (!first_error) first_error = error;
@@ -198,7 +200,7 @@ int read_clock_rates(udevice *dev) {
   return 0;
 }
 
-// A part of the window by its name; nothing when the tree has none.
+// Reads the named part of the window. Leaves `region` empty if the device tree has no such part.
 int read_region(udevice *dev, const char *name, const resource &window, std::optional<resource> *region) {
   int index = dev_read_stringlist_search(dev, "memory-region-names", name);
   if (index < 0) return 0;
@@ -277,7 +279,7 @@ int vexa_omm_of_to_plat(udevice *dev) {
   return 0;
 }
 
-// Once the manager is set up, an interface is ours only while its driver uses it.
+// Once the manager is set up, access to an interface is only held while its driver is active.
 int vexa_omm_child_pre_probe(udevice *dev) { return vexa_rifsc_grant_access(dev); }
 int vexa_omm_child_post_remove(udevice *dev) {
   vexa_rifsc_release_access(dev);

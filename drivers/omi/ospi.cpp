@@ -1,5 +1,5 @@
-// See ospi.h. Each memory operation becomes one command of the controller; reads come through the address window where
-// they can.
+// See ospi.h. Each memory operation becomes one command of the controller. Reads use the memory-mapped window where
+// possible.
 #include "ospi.h"
 
 #include <algorithm>
@@ -43,7 +43,8 @@ u32 dummy_cycles(const spi_mem_op *op) {
   return op->dummy.nbytes * 8 / op->dummy.buswidth / (op->dummy.dtr ? 2 : 1);
 }
 
-// A chip that moves 16 bits with each clock cannot begin or end between them: these bytes are moved besides.
+// In octal DTR mode, a chip transfers 16 bits per clock cycle. If the data starts or ends at an odd address, the other
+// byte of that word must be transferred, too.
 struct Padding {
   bool before, after;
 };
@@ -60,7 +61,7 @@ int vexa_ospi_tx(udevice *omi_dev, const spi_mem_op *op, omi_mode mode, Padding 
     auto *window = reinterpret_cast<const u8 *>(plat<vexa_omi_plat>(omi_dev)->mm_base + op->addr.val);
     u8 *target = static_cast<u8 *>(op->data.buf.in);
     in_chunks(window, op->data.nbytes, kOmiServiceInterval, [&](const u8 *piece, uint size) {
-      memcpy(target, piece, size);  // it only makes aligned accesses, as wide as possible
+      memcpy(target, piece, size);  // only uses aligned accesses, as wide as possible
       target += size;
     });
     return 0;
@@ -121,11 +122,11 @@ int vexa_ospi_release_bus(udevice *dev) {
 }
 
 int vexa_ospi_set_speed(udevice *bus, uint hz) {
-  priv<vexa_ospi_priv>(bus)->cs_used = -1;  // the delays were found for another clock
+  priv<vexa_ospi_priv>(bus)->cs_used = -1;  // the delays were calibrated for another clock rate
   return vexa_ospi_set_clock(bus, hz);
 }
 
-// The chip's driver has left the modes that it had switched it to.
+// The chip's driver has switched the chip back to its default mode, so its calibration is no longer valid.
 int vexa_ospi_child_post_remove(udevice *dev) {
   auto *ospi = priv<vexa_ospi_priv>(dev_get_parent(dev));
   u32 cs = parent_plat<dm_spi_slave_plat>(dev)->cs;

@@ -1,5 +1,5 @@
-// Above 50 MHz data must be sampled at the right moment. The chip's identification, read slowly once, is the measure:
-// the delay block is set where it is read the same at full speed.
+// Above 50 MHz, the sampling point must be calibrated. The chip's ID, read once at low speed, is the reference: the
+// delay block is set so that the same ID is read at full speed.
 #include <cstring>
 
 #include "common/console/log.h"
@@ -19,7 +19,7 @@ struct Id {
 };
 Id bytes_of(u64 idcode) { return __builtin_bit_cast(Id, idcode); }
 
-// In octal mode with both edges these chips give each byte twice.
+// In octal DTR mode, Macronix chips send each byte of the ID twice.
 u64 expected_dtr_id(u64 idcode) {
   Id id = bytes_of(idcode), doubled;
   if (id.bytes[0] != kMacronix) return idcode;
@@ -56,7 +56,8 @@ ulong bus_frequency(udevice *omi_dev) {
   return (plat<vexa_omi_plat>(omi_dev)->clock_rate + prescaler) / (prescaler + 1);
 }
 
-// Sampling half a clock later may leave more room: the wider window of both wins.
+// Calibrates twice, with normal sampling and with sampling half a clock cycle later, and keeps the setting with the
+// wider window.
 int find_str_delay(udevice *omi_dev) {
   Mmio regs = omi_regs(omi_dev);
   u8 early_window = 0, late_window = 0;
@@ -100,7 +101,8 @@ int vexa_ospi_str_calibration(udevice *bus) {
   if (!vexa_ospi_readid(omi_dev)) {
     if (int error = vexa_ospi_set_clock(bus, uint(wanted))) return error;
     if (known.str_idcode && flash.str_idcode != known.str_idcode) {
-      // It was just switched to octal mode. Its next command, the first of that kind, brings the calibration.
+      // A different ID: the chip was just switched to octal DTR mode. Its next command, the first one in that mode,
+      // starts the DTR calibration.
       flash = known;
       return 0;
     }

@@ -1,5 +1,6 @@
-// Physical layers of serial buses such as USB. A consumer finds its PHY through its device-tree node; several may share
-// a port of one, which is initialised and powered from the first that wants it to the last that gives it up.
+// PHYs, the physical layers of serial buses such as USB. Consumers find their PHY through their device-tree nodes.
+// Several consumers can share a port of a PHY: it is initialised and powered for the first one, and stays so until the
+// last one releases it.
 #pragma once
 
 #include "drivers/core/device.h"
@@ -31,19 +32,19 @@ enum phy_mode : int {
   PHY_MODE_DP,
 };
 
-// A consumer's handle. Without a provider there is no PHY, and every operation succeeds without effect.
+// A consumer's handle. If `dev` is null, there is no PHY, and every operation succeeds without effect.
 struct phy {
   udevice *dev;
   ulong id;  // the port of the provider
 };
 
-// `phys` is on the heap and belongs to the consumer.
+// `phys` is on the heap. The consumer must free it, even if generic_phy_get_bulk() fails.
 struct phy_bulk {
   phy *phys;
   uint count;
 };
 
-// What a provider does for each of its ports; any slot may be empty.
+// A provider's operations, for each of its ports. Any of them may be null.
 struct phy_ops {
   int (*of_xlate)(struct phy *phy, ofnode_phandle_args *args);
   int (*init)(struct phy *phy);
@@ -66,11 +67,11 @@ int generic_phy_exit(phy *phy);
 int generic_phy_power_off(phy *phy);
 [[nodiscard]] int generic_phy_set_mode(phy *phy, phy_mode mode, int submode);
 
-// Looks the PHY up, initialises it and powers it on; and the way back.
+// generic_setup_phy() looks up the PHY, initialises it and powers it on; generic_shutdown_phy() reverses that.
 [[nodiscard]] int generic_setup_phy(udevice *dev, phy *phy, int index);
 int generic_shutdown_phy(phy *phy);
 
-// All PHYs of a consumer. One without any gets an empty set.
+// Operations on all PHYs of a consumer. The set is empty if the consumer has none.
 [[nodiscard]] int generic_phy_get_bulk(udevice *dev, phy_bulk *bulk);
 [[nodiscard]] int generic_phy_init_bulk(phy_bulk *bulk);
 int generic_phy_exit_bulk(phy_bulk *bulk);

@@ -11,7 +11,7 @@
 namespace tarn {
 namespace {
 
-// A provider's port that somebody has looked up.
+// A port of a provider that has been looked up, with the number of its users.
 struct phy_counts {
   ulong id;
   int power_on_count, init_count;
@@ -21,7 +21,7 @@ struct phy_counts {
 
 auto ports_of(udevice *provider) { return list_range<&phy_counts::list>(uclass_priv<list_head>(provider)); }
 
-// None when the provider has been removed since the lookup.
+// Returns null if the provider has been removed since the lookup.
 phy_counts *counts_of(const phy *phy) {
   if (!uclass_priv<list_head>(phy->dev)) return nullptr;
   for (phy_counts &port : ports_of(phy->dev))
@@ -42,7 +42,8 @@ int switch_supply(const phy *phy, udevice *supply, bool on) {
   return err;
 }
 
-// The referenced node is a provider, or a port of the provider above it.
+// The referenced node is either a provider, or one of its ports as a subnode: then the port's number becomes the first
+// argument.
 int find_provider(ofnode_phandle_args *args, udevice **providerp) {
   int err = uclass_get_device_by_ofnode(UCLASS_PHY, args->node, providerp);
   if (!err) return 0;
@@ -90,7 +91,7 @@ bool present(const phy *phy) { return phy && phy->dev; }
 
 constexpr log_category_t kCategory = log_category_t(UCLASS_PHY);
 
-// All PHYs in order; when one fails, those before it are taken back.
+// Starts all PHYs in order. If one fails, `undo` is called for those before it.
 int start_all(phy_bulk *bulk, int (*start)(phy *phy), int (*undo)(phy *phy), const char *what) {
   for (uint i = 0; i < bulk->count; i++) {
     int err = start(&bulk->phys[i]);

@@ -20,7 +20,7 @@ namespace {
 enum vexa_usb2phy_mode { USB2_MODE_HOST_ONLY = 1, USB2_MODE_DRD = 3, USB2_MODE_OTG = 4 };
 
 struct vexor2_usb2phy_hw_data {
-  u32 phyrefsel_mask, phyrefsel_bitpos;  // which reference clock is connected
+  u32 phyrefsel_mask, phyrefsel_bitpos;  // the field for the rate of the reference clock
   u32 cr_offset, trim1_offset, trim2_offset;
   vexa_usb2phy_mode valid_mode;
 };
@@ -41,14 +41,14 @@ struct vexa_usb2phy {
   struct clk clk;
   reset_ctl reset;
   udevice *vdd33, *vdda18, *vbus;  // the last two may be missing
-  uint init;                       // users
+  uint init;                       // number of users
   const vexor2_usb2phy_hw_data *hw_data;
 };
 
 // --- Tuning of the line drivers ---
 
 struct Tuning {
-  const char *property;  // behind "zq,"
+  const char *property;  // without the "zq," prefix
   u8 trim, low, high;    // register and bits
   u32 mask() const { return (2u << (high - low)) - 1; }
 };
@@ -64,7 +64,8 @@ struct TrimFields {
   u32 mask, value;
 };
 
-// A value out of range is a mistake in the tree: then none is used, and the PHY keeps what it has.
+// A value out of range is an error in the device tree: then all values are ignored, and the PHY keeps its current
+// tuning.
 int read_tuning(const vexa_usb2phy *phy, TrimFields (&trims)[2]) {
   bool usable = true;
   for (const Tuning &tuning : kTunings) {
@@ -120,7 +121,7 @@ int vexa_usb2phy_clk_enable(vexa_usb2phy *phy) {
   return err;
 }
 
-// Both PHYs may hang on one supply, which doesn't count its users.
+// Both PHYs may share a supply, and SCMI supplies don't count their users.
 bool needed_by_other(const vexa_usb2phy *phy, udevice *supply) {
   for (udevice &other : devices(phy->dev->uclass)) {
     if (&other == phy->dev || other.driver != phy->dev->driver || !device_active(&other)) continue;
@@ -151,7 +152,7 @@ int disable_regulators(const vexa_usb2phy *phy) {
   return err;
 }
 
-// --- What consumers ask for ---
+// --- PHY operations ---
 
 vexa_usb2phy *priv_of(const phy *phy) { return priv<vexa_usb2phy>(phy->dev); }
 
@@ -250,7 +251,7 @@ int find_supplies(udevice *dev, vexa_usb2phy *phy) {
   return err == -ENOENT ? 0 : err;
 }
 
-// The power for the plug is a matter of the connector.
+// The supply for the plug (VBUS) is described in the connector's node.
 int find_vbus(udevice *dev, vexa_usb2phy *phy) {
   ofnode connector = dev_read_subnode(dev, "connector");
   u32 phandle;
@@ -285,7 +286,8 @@ constexpr udevice_id vexa_usb2phy_ids[] = {{"zq,vexor25-usb2phy", kVexor25}, {"z
 
 // --- The clock of 48 MHz ---
 
-constexpr ulong kClk48Number = kClockNumberMask;  // the others have no switch of their own
+// The output "48m", the only one with a gate. Outputs 0 and 1 are its children: enabling them enables it, too.
+constexpr ulong kClk48Number = kClockNumberMask;
 
 struct usb2phy_clk48 {
   struct Output {
@@ -294,7 +296,7 @@ struct usb2phy_clk48 {
   } outputs[3];
 };
 
-// The clocks are devices below the PHY's clock device.
+// The clock devices are descendants of the PHY's device.
 vexa_usb2phy *phy_above(const clk *clock) {
   const udevice *dev = clock->dev;
   while (dev && device_get_uclass_id(dev) != UCLASS_PHY) dev = dev->parent;
@@ -313,7 +315,7 @@ int clk48_disable(clk *clock) {
   return phy && clk_get_id(clock) == kClk48Number ? clk_disable(&phy->clk) : 0;
 }
 
-// Also the driver of the clocks registered here, for which there is nothing to do.
+// Also called for the clocks that this function registers, which need no set-up of their own.
 int usb2phy_clk48_probe(udevice *dev) {
   if (device_get_uclass_id(dev->parent) != UCLASS_PHY) return 0;
   constexpr struct {

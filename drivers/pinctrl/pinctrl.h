@@ -11,7 +11,7 @@ struct pinconf_param {
   u32 default_value;
 };
 
-// What a pin controller's driver offers; `selector` numbers its pins.
+// The functions of a pin controller's driver; `selector` is the number of a pin.
 struct pinctrl_ops {
   int (*get_pins_count)(udevice *dev);
   const char *(*get_pin_name)(udevice *dev, uint selector);
@@ -36,7 +36,7 @@ struct pinctrl_ops {
   int (*gpio_disable_free)(udevice *dev, uint selector);
 };
 
-// 0 even when a configuration could not be applied; -ENOSYS for a state that the device does not have.
+// Returns 0 even if a configuration could not be applied, -ENOSYS if the device does not have this state.
 int pinctrl_select_state(udevice *dev, const char *statename);
 
 int pinctrl_get_pins_count(udevice *dev);

@@ -1,5 +1,5 @@
-// The pin-control class. The settings below a pin controller's node become devices too, so that the references of
-// "pinctrl-0" and its like find them.
+// The pin-control class. Each group of settings in a pin controller's node becomes a device, too, so that it can be
+// found through references such as "pinctrl-0".
 #include "arch/global_data.h"
 #include "common/console/log.h"
 #include "common/text/format.h"

@@ -118,7 +118,7 @@ int vexa_pinctrl_set_state(udevice *, udevice *config) {
   return 0;
 }
 
-// Pins are numbered through the banks in the order of the tree.
+// Pins are numbered consecutively through all banks, in the order of the device tree.
 struct Pin {
   udevice *bank;
   uint line;
@@ -142,7 +142,7 @@ int vexa_pinctrl_get_pins_count(udevice *dev) {
   return count;
 }
 
-// The text is valid until the next call.
+// The string is valid until the next call.
 const char *vexa_pinctrl_get_pin_name(udevice *dev, uint selector) {
   static char name[16];
   Pin pin = find_pin(dev, selector);
@@ -197,7 +197,7 @@ constexpr pinctrl_ops vexa_pinctrl_ops = {
     .get_pin_muxing = vexa_pinctrl_get_pin_muxing,
 };
 
-// All that a bank of this SoC can have.
+// All features that a GPIO bank of this SoC can have.
 constexpr ulong vexa_pinctrl_sec_iosync = VEXA_GPIO_SECURE_CONTROL | VEXA_GPIO_IO_SYNC_CONTROL | VEXA_GPIO_RIF_CONTROL;
 
 constexpr udevice_id vexa_pinctrl_ids[] = {

@@ -1,4 +1,4 @@
-// Auxiliary processors: their firmware is loaded, started and stopped by the number of the processor.
+// Auxiliary processors, selected by their number: loading, starting and stopping their firmware.
 #pragma once
 
 #include "lib/types.h"
@@ -9,7 +9,7 @@ struct udevice;
 
 enum rproc_mem_type : int { RPROC_INTERNAL_MEMORY_MAPPED = 0 };
 
-// The class's data of a processor; also the platform data of one that no device-tree node describes.
+// The class's data of a processor; also the platform data of a processor without a device-tree node.
 struct dm_rproc_uclass_pdata {
   const char *name;
   rproc_mem_type mem_type;
@@ -37,7 +37,8 @@ bool rproc_is_initialized();
 [[nodiscard]] int rproc_ping(int id);
 int rproc_is_running(int id);
 
-// Firmware as a 32-bit ELF file in memory. Its addresses are the processor's; `device_to_virt` translates them.
+// Firmware as a 32-bit ELF file in memory. It contains the auxiliary processor's addresses, which `device_to_virt`
+// translates.
 [[nodiscard]] int rproc_elf32_sanity_check(ulong addr, ulong size);
 [[nodiscard]] int rproc_elf32_load_image(udevice *dev, ulong addr, ulong size);
 [[nodiscard]] int rproc_elf32_load_rsc_table(udevice *dev, ulong fw_addr, ulong fw_size, ulong *rsc_addr,

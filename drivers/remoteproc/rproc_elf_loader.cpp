@@ -29,12 +29,12 @@ class ElfFile {
 
   const Elf32_Ehdr &header() const { return header_; }
 
-  // Empty when it is not all inside the file, or empty itself.
+  // Returns a part of the file. It is empty if the part extends beyond the file or has no size.
   ByteView part(u64 offset, u64 size) const {
     return offset > bytes_.size() || size > bytes_.size() - offset ? ByteView{} : bytes_.subspan(offset, size);
   }
 
-  // Entry `index` of a table; false when it lies outside the file.
+  // Reads entry `index` of a table. Returns false if it is outside the file.
   template <class Record>
   bool read(u64 table, u64 index, u64 entry_size, Record *record) const {
     ByteView bytes = part(table + index * entry_size, sizeof(Record));
@@ -53,7 +53,7 @@ class ElfFile {
   Elf32_Ehdr header_;
 };
 
-// Where the loader reaches the processor's memory; null when the address cannot be translated or nothing is there.
+// Returns the loader's address for memory of the processor, null if the address can't be translated or isn't memory.
 u8 *reach(udevice *dev, ulong address, ulong size) {
   auto translate = driver_ops<dm_rproc_ops>(dev)->device_to_virt;
   void *target = translate ? translate(dev, address, size) : reinterpret_cast<void *>(address);

@@ -1,5 +1,6 @@
 // The SoC's auxiliary microcontroller. Its firmware is loaded and started either by the secure OS, which checks it, or
-// directly through the reset lines. Where its resource table lies is left in two cells for the operating system.
+// directly through the reset lines. The address and size of the firmware's resource table are passed to the operating
+// system in two cells of non-volatile storage.
 #include "common/console/log.h"
 #include "drivers/core/device.h"
 #include "drivers/core/device_read.h"
@@ -16,7 +17,7 @@ namespace {
 struct vexa_copro_privdata {
   reset_ctl mcu_reset, hold_boot;
   ulong rsc_table_addr, rsc_table_size;
-  nvmem_cell rsc_t_addr_cell, rsc_t_size_cell;  // without a device when the board has none
+  nvmem_cell rsc_t_addr_cell, rsc_t_size_cell;  // their device is null if the board has no such cell
   rproc_optee trproc;
 };
 
@@ -86,7 +87,7 @@ int vexa_copro_remove(udevice *dev) {
   return trproc->tee ? rproc_optee_close(trproc) : 0;
 }
 
-// An address as the processor sees it; 0 when nothing of ours is there.
+// Translates an address of the processor to a physical address. Returns 0 on failure.
 ulong translate(udevice *dev, ulong address) {
   be32 cell = address;
   u64 translated = dev_translate_dma_address(dev, &cell);
@@ -127,7 +128,7 @@ int vexa_copro_stop(udevice *dev) {
   }
 }
 
-// The processor starts when it is no longer held, and will be held again at its next reset.
+// Releases the hold-boot line, which starts the processor. Asserts it again at once, for the processor's next reset.
 int release(udevice *dev) {
   reset_ctl *hold_boot = &data_of(dev)->hold_boot;
   if (int error = reset_deassert(hold_boot)) {

@@ -10,7 +10,7 @@ struct ofnode_phandle_args;
 struct reset_ctl {
   udevice *dev;  // the provider; null until a lookup succeeds
   ulong id;
-  ulong data, polarity;  // the provider's own
+  ulong data, polarity;  // for the provider's own use
 };
 
 struct reset_ctl_bulk {
@@ -18,7 +18,7 @@ struct reset_ctl_bulk {
   uint count;
 };
 
-// Every operation may be absent. Without of_xlate the reference's only cell is the line's number.
+// Any function may be null. Without of_xlate, a reference in the device tree has one cell, the number of the line.
 struct reset_ops {
   int (*of_xlate)(reset_ctl *ctl, ofnode_phandle_args *args);
   int (*request)(reset_ctl *ctl);
@@ -37,7 +37,7 @@ int reset_free(reset_ctl *ctl);
 [[nodiscard]] int reset_deassert(reset_ctl *ctl);
 [[nodiscard]] int reset_assert_bulk(reset_ctl_bulk *bulk);
 [[nodiscard]] int reset_deassert_bulk(reset_ctl_bulk *bulk);
-// Resets a device by its line. One that stays in reset must not be used.
+// Resets a device. If this fails, the device may still be in reset and must not be used.
 [[nodiscard]] int reset_pulse(reset_ctl *ctl, ulong microseconds = 2);
 int reset_release_all(reset_ctl *ctls, int count);
 

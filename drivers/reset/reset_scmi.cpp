@@ -1,4 +1,4 @@
-// The reset lines of the secure firmware.
+// The reset lines that the secure firmware controls.
 #include "drivers/firmware/scmi/scmi_protocols.h"
 #include "drivers/reset/reset.h"
 
@@ -27,7 +27,7 @@ struct scmi_reset_priv {
 
 scmi_channel *channel_of(const reset_ctl *ctl) { return priv<scmi_reset_priv>(ctl->dev)->channel; }
 
-// A line that the server does not know or does not give us cannot be requested.
+// Fails if the server does not know the line or does not let us use it.
 int scmi_reset_request(reset_ctl *ctl) {
   DomainAttributes domain;
   return scmi_call(ctl->dev, channel_of(ctl), kProtocol, SCMI_RESET_DOMAIN_ATTRIBUTES, DomainId{u32(ctl->id)}, &domain);

@@ -11,12 +11,12 @@ namespace {
 struct vexa_reset_cfg {
   u16 offset;
   u8 bit_idx = 0;
-  bool set_clr = false;  // writing 1 sets the bit here and clears it in the next register
+  bool set_clr = false;  // writing 1 here sets the bit, writing 1 to the next register clears it
 };
 
 constexpr vexa_reset_cfg set_clear(u16 offset, u8 bit) { return {offset, bit, true}; }
 
-// By the device tree's numbers, ten in a row.
+// Indexed by the reset numbers of the device tree; each row has ten.
 // clang-format off
 constexpr vexa_reset_cfg vexor25_reset[] = {
     {0x700}, {0x704}, {0x708}, {0x70c}, {0x710}, {0x714}, {0x718}, {0x71c}, {0x720}, {0x724},
@@ -79,7 +79,7 @@ constexpr reset_ops vexa_reset_ops = {.rst_assert = rst_assert, .rst_deassert = 
 
 }  // namespace
 
-// Bound by the clock controller's driver, on the same node.
+// Bound by the vexa-rcc driver, on the node of the reset and clock controller.
 DRIVER(vexor25_reset) = {
     .name = "vexor25_reset",
     .id = UCLASS_RESET,

@@ -1,4 +1,4 @@
-// Random numbers from the secure OS, for boards where it keeps the generator to itself.
+// Random numbers from the secure OS, for boards where only the secure OS can access the generator.
 #include <algorithm>
 #include <cstring>
 
@@ -25,7 +25,7 @@ int open_session_ta_hwrng(udevice *dev, u32 *session) {
   return error;
 }
 
-// Fills the buffer with at most `wanted` bytes. Nothing at all would keep the caller asking for ever.
+// Fills the buffer with at most `wanted` bytes. An empty result is an error, because the caller would ask forever.
 int get_entropy(udevice *dev, u32 session, tee_shm *buffer, size_t wanted, size_t *delivered) {
   tee_invoke_arg arg{.func = TA_CMD_GET_ENTROPY, .session = session};
   tee_param param{.attr = PARAM_MEMREF_INOUT, .memref = {.size = wanted, .shm = buffer}};

@@ -29,7 +29,7 @@ struct vexa_rng_data {
   ulong max_clock_rate;  // Hz of the noise source's clock
   int nb_clock;          // 2: a bus clock besides the kernel clock
   u32 cr_config1_mask;
-  u32 cr, nscr, htcr;  // the certified configuration; a `cr` of 0 keeps that of the reset
+  u32 cr, nscr, htcr;  // the certified configuration; if `cr` is 0, the reset values are kept
   bool has_cond_reset;
 };
 enum Variant { kVexor25, kVexor21, kVexor13, kVexa };
@@ -45,10 +45,10 @@ struct vexa_rng_plat {
   clk clock, bus_clock;
   reset_ctl reset;
   const vexa_rng_data *data;
-  bool ced;  // the clock of the noise source is watched
+  bool ced;  // detect errors of the noise source's clock
 };
 
-// Concealment of a seed error: words tainted by it are thrown away.
+// Recovers from a seed error by discarding the words that it may have affected.
 int conceal_by_reading(Mmio regs) {
   constexpr int kTaintedWords = 12;
   regs.clear_bits(Generator::sr, Generator::seis);
@@ -80,7 +80,7 @@ int vexa_rng_conceal_seed_error(const vexa_rng_plat *data) {
   return data->data->has_cond_reset ? conceal_by_reset(data->regs) : conceal_by_reading(data->regs);
 }
 
-// One word that can be used, or 0 after a seed error.
+// Reads a random word, which is 0 after a seed error.
 int read_word(Mmio regs, u32 *word) {
   u32 status = 0;
   if (!wait_until([&] { return status = regs.read(Generator::sr); }, kReadyTimeoutUs)) {

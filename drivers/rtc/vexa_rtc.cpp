@@ -1,4 +1,4 @@
-// The SoC's real-time clock. Its registers are protected by two keys, and the calendar stands still while it is set.
+// The SoC's real-time clock. Its registers are locked by two keys, and the calendar is stopped while it is being set.
 #include "common/console/log.h"
 #include "common/heap/owner.h"
 #include "common/time/timing.h"
@@ -55,7 +55,7 @@ int vexa_rtc_wait_sync(Mmio regs) {
   return wait_until([&] { return regs.get(Calendar::rsf); }, kTimeoutUs) ? 0 : -ETIMEDOUT;
 }
 
-// Runs `change` while the calendar stands still and the registers are open.
+// Runs `change` while the calendar is stopped and the registers are unlocked.
 template <class Change>
 int change_settings(udevice *dev, Change change) {
   Mmio regs = priv<vexa_rtc_priv>(dev)->regs;
@@ -77,7 +77,7 @@ int vexa_rtc_set_time(udevice *dev, u32 time, u32 date) {
 
 int vexa_rtc_get(udevice *dev, rtc_time *time) {
   Mmio regs = priv<vexa_rtc_priv>(dev)->regs;
-  // Reading the time holds the date back until that is read, too.
+  // Reading the time freezes the date until it is read, too.
   u32 tr = regs.read(Calendar::tr), dr = regs.read(Calendar::dr);
   *time = {
       .tm_sec = from_bcd(Calendar::seconds.in(tr)),
@@ -103,7 +103,7 @@ int vexa_rtc_set(udevice *dev, const rtc_time *time) {
 
 int vexa_rtc_reset(udevice *dev) { return vexa_rtc_set_time(dev, 0, 0); }
 
-// Two dividers make one tick a second of the clock; the first one shall be as large as possible, it saves power.
+// Two dividers derive one tick per second from the clock. The first one is made as large as possible, to save power.
 struct Prescalers {
   u32 a, s;
 };
@@ -169,7 +169,7 @@ int vexa_rtc_probe(udevice *dev) {
 
 constexpr rtc_ops vexa_rtc_ops = {.get = vexa_rtc_get, .set = vexa_rtc_set, .reset = vexa_rtc_reset};
 
-// With whether the firewall covers it.
+// The data tells whether the firewall protects the device.
 constexpr udevice_id vexa_rtc_ids[] = {{"zq,vexor1-rtc", false}, {"zq,vexor25-rtc", true}, {}};
 
 }  // namespace

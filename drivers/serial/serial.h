@@ -32,7 +32,7 @@ struct serial_device_info {
   uint baudrate;
 };
 
-// Drivers never wait: -EAGAIN when no character is there or the transmitter is busy. `pending` is required.
+// These never wait: they return -EAGAIN if there is no character or if the transmitter is busy. `pending` is required.
 struct dm_serial_ops {
   int (*setbrg)(udevice *dev, int baudrate);
   int (*getc)(udevice *dev);
@@ -47,7 +47,7 @@ struct dm_serial_ops {
 
 struct serial_dev_priv {
   stdio_dev *sdev;
-  char *buf;  // receive ring; null before relocation
+  char *buf;  // ring buffer for received characters; null before relocation
   int rd_ptr, wr_ptr;
 };
 

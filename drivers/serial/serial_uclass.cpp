@@ -36,7 +36,7 @@ const dm_serial_ops *ops(const udevice *dev) { return driver_ops<dm_serial_ops>(
 
 void _serial_putc(udevice *dev, char ch) {
   if (ch == '\n') _serial_putc(dev, '\r');
-  while (ops(dev)->putc(dev, ch) == -EAGAIN) schedule();  // a slow line can take minutes for a long text
+  while (ops(dev)->putc(dev, ch) == -EAGAIN) schedule();  // on a slow line, a long text can take minutes
 }
 
 void _serial_puts(udevice *dev, const char *text) {
@@ -62,8 +62,8 @@ int _serial_getc(udevice *dev) {
   return ch;
 }
 
-// Moves what has arrived into the ring, so that the few characters that the hardware holds are not overrun. What does
-// not fit stays in the hardware.
+// Moves received characters into the ring buffer, because the hardware can only hold a few. Those that do not fit stay
+// in the hardware.
 int _serial_tstc(udevice *dev) {
   auto *ring = uclass_priv<serial_dev_priv>(dev);
   if (!ring->buf) return ops(dev)->pending(dev, true) != 0;
@@ -85,7 +85,7 @@ int serial_stub_tstc(stdio_dev *sdev) { return _serial_tstc(port(sdev)); }
 
 // --- Choice of the console's port ---
 
-// The node that "stdout-path" names, whose options after a colon are ignored; else the one with the alias "console".
+// Finds the node given by "stdout-path", ignoring options after a colon, or else by the alias "console".
 int stdout_node(const void *blob) {
   if (auto *path = static_cast<const char *>(fdtdec_get_chosen_prop(blob, "stdout-path"))) {
     int node = fdt_path_offset_namelen(blob, path, int(strcspn(path, ":")));
@@ -99,7 +99,7 @@ udevice *console_from_flat_tree(const void *blob) {
   udevice *dev = nullptr;
   if (node >= 0 && !uclass_get_device_by_of_offset(UCLASS_SERIAL, node, &dev)) return dev;
 
-  // The port may lack the marking that binds it before relocation.
+  // The node may lack the property that makes it bind before relocation: bind it now.
   if (node <= 0 || lists_bind_fdt(dm_root(), offset_to_ofnode(node), &dev, nullptr, false) || !dev) return nullptr;
   return device_get_uclass_id(dev) == UCLASS_SERIAL && !device_probe(dev) ? dev : nullptr;
 }
@@ -124,7 +124,7 @@ udevice *find_console() {
 int serial_post_probe(udevice *dev) {
   if (auto setbrg = ops(dev)->setbrg) {
     int ret = setbrg(dev, gd->baudrate);
-    // Somebody may have stored a rate that the console can't make.
+    // The stored baud rate may be impossible on the console's port.
     if (ret && !gd->cur_serial_dev) ret = setbrg(dev, gd->baudrate = kUsualBaudrate);
     if (ret) return ret;
   }
@@ -142,7 +142,7 @@ int serial_post_probe(udevice *dev) {
   strlcpy(sdev.name, dev->name, sizeof(sdev.name));
   auto *ring = uclass_priv<serial_dev_priv>(dev);
   ring->buf = static_cast<char *>(malloc(kRingSize));  // without it characters are read from the hardware
-  (void)stdio_register_dev(&sdev, &ring->sdev);        // the port serves, only not by its own name
+  (void)stdio_register_dev(&sdev, &ring->sdev);        // on failure, the port can't be selected by name
   return 0;
 }
 

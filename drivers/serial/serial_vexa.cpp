@@ -128,7 +128,7 @@ int vexa_serial_of_to_plat(udevice *dev) {
 
 void pulse_reset(udevice *dev) {
   reset_ctl reset;
-  if (!reset_get_by_index(dev, 0, &reset)) (void)reset_pulse(&reset);  // there is no other port to complain at
+  if (!reset_get_by_index(dev, 0, &reset)) (void)reset_pulse(&reset);  // without a console, errors can't be reported
 }
 
 int vexa_serial_probe(udevice *dev) {
@@ -141,7 +141,7 @@ int vexa_serial_probe(udevice *dev) {
     dev_err(dev, "failed to enable clock\n");
     return ret;
   }
-  // What the earlier boot stage printed must leave the line before the port is reset.
+  // Wait until the line has sent the earlier boot stage's output before resetting the port.
   (void)wait_until([&] { return bool(uart->status() & Isr::transmission_complete); }, kDrainTimeoutUs);
   pulse_reset(dev);
 

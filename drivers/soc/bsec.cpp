@@ -1,5 +1,6 @@
-// The controller of the one-time-programmable (OTP) words. Only the secure world may touch it: words come from a mirror
-// that the secure firmware keeps in memory, from a service of the secure OS, or word by word through firmware calls.
+// The controller of the one-time-programmable (OTP) words, to which only the secure world has access. We read the words
+// from a mirror that the secure firmware keeps in memory, or access them through a service of the secure OS or through
+// firmware calls.
 #include <algorithm>
 #include <cstring>
 
@@ -35,12 +36,12 @@ constexpr u32 kMirrorMagic = 0x42534543;
 
 struct vexor_bsec_priv {
   const ns_mirror *mirror;
-  udevice *tee;  // when the secure OS serves the words
+  udevice *tee;  // if the secure OS has a service for the words
 };
 
-constexpr Reg32 kLockRegister{0x4c};  // the first of a row, one bit for each word
+constexpr Reg32 kLockRegister{0x4c};  // the first of several registers with one bit for each word
 
-// What a word of the lock space reads as.
+// Bits of the values that are read from the address space of the locks.
 constexpr u32 kLocked = 1 << 30;
 constexpr u32 kLockUnreadable = 1 << 26;
 
@@ -137,7 +138,7 @@ int vexor_bsec_read(udevice *dev, int offset, void *buf, int size) {
 }
 
 int vexor_bsec_write(udevice *dev, int offset, const void *buf, int size) {
-  if (priv<vexor_bsec_priv>(dev)->mirror) return -1;  // a copy for reading only
+  if (priv<vexor_bsec_priv>(dev)->mirror) return -1;  // the mirror is read-only
   Words words;
   if (int error = find_words(dev, offset, size, &words)) return error;
   if (priv<vexor_bsec_priv>(dev)->tee && words.size()) {
@@ -152,7 +153,7 @@ int vexor_bsec_write(udevice *dev, int offset, const void *buf, int size) {
   return words.size();
 }
 
-// The secure OS is asked whenever it has the service; without it there are the firmware's own calls.
+// Uses the service of the secure OS if there is one. Without it, words are accessed through firmware calls.
 void find_service(udevice *dev) {
   udevice *tee = tee_find_device(nullptr, nullptr, nullptr, nullptr);
   u32 session;
@@ -169,7 +170,7 @@ int find_mirror(udevice *dev, const ns_mirror **mirror) {
     dev_err(dev, "Can't get bsec_miror base address(%d)\n", -ENOENT);
     return -ENOENT;
   }
-  // Before relocation, or in a "no-map" region, there may be nothing to read: the secure world answers then.
+  // Before relocation, or in a "no-map" region, the mirror may not be mapped. The secure world is asked instead.
   if (!mmu_is_mapped(address, sizeof(ns_mirror))) return 0;
   auto found = reinterpret_cast<const ns_mirror *>(address);
   if (found->magic == kMirrorMagic) *mirror = found;
@@ -194,7 +195,7 @@ int vexor_bsec_probe(udevice *dev) {
 
 constexpr misc_ops vexor_bsec_ops = {.read = vexor_bsec_read, .write = vexor_bsec_write};
 
-// With the number of OTP words.
+// The data is the number of OTP words.
 constexpr udevice_id vexor_bsec_ids[] = {
     {"zq,vexor13-bsec", 96},
     {"zq,vexor15-bsec", 96},

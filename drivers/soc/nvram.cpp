@@ -1,5 +1,6 @@
-// The bank of registers that survive resets. The secure firmware divides it into zones with owners and rights; what we
-// may not read is zero to us, and what we may not write stays as it is. Neither is an error for the user of the bank.
+// The bank of registers that survive resets. The secure firmware divides it into zones with owners and access rights.
+// Registers that we may not read are read as 0, and writes to those that we may not write are ignored. Neither is an
+// error for the caller.
 #include <cstring>
 #include <span>
 
@@ -18,14 +19,14 @@ enum vexa_tamp_bkpreg_access : u8 { BKP_READ_WRITE, BKP_READ, BKP_NO };
 
 struct Tamp {
   static constexpr Reg32 zones_a{0x20}, zones_b{0x70}, zones_c{0x74}, zones_d{0x78};
-  // One configuration for each of the three compartments: open to all, or filtered to one processor.
+  // One register for each compartment, which is a group of zones: open to all processors, or reserved for one of them.
   static constexpr Reg32 compartment{0x80};
   static constexpr Bit filtered{compartment, 0};
   static constexpr Field owner{compartment, 6, 4};
 };
 constexpr uint kCompartments = 3;
 
-// The register with which the next zone begins, for each zone but the last.
+// For each zone but the last, the field that contains the number of the next zone's first register.
 constexpr Field<u32> vexor1_zones[] = {{Tamp::zones_a, 7, 0}, {Tamp::zones_a, 23, 16}};
 constexpr Field<u32> vexor25_zones[] = {{Tamp::zones_b, 7, 0},   {Tamp::zones_a, 7, 0}, {Tamp::zones_c, 7, 0},
                                         {Tamp::zones_a, 23, 16}, {Tamp::zones_d, 7, 0}, {Tamp::zones_d, 23, 16}};
@@ -51,7 +52,7 @@ void read_zones(udevice *dev, std::span<const Field<u32>> borders) {
   state->idx_bkpreg_zones_end[state->nb_zones++] = int(data->nb_total_regs) - 1;
 }
 
-// Which compartments are ours.
+// Finds out which compartments belong to this processor.
 int read_compartments(udevice *dev, bool ours[kCompartments]) {
   uint filtered = 0;
   for (uint i = 0; i < kCompartments; i++) {
@@ -63,7 +64,7 @@ int read_compartments(udevice *dev, bool ours[kCompartments]) {
   return filtered == 0 || filtered == kCompartments ? 0 : -ENODEV;
 }
 
-// A zone belongs to one compartment, which writes it; the others may read it.
+// The processor that owns a zone's compartment may write it. The owners of the other compartments may read it.
 constexpr vexa_tamp_bkpreg_access shared_zone(bool writer, bool reader) {
   return writer ? BKP_READ_WRITE : reader ? BKP_READ : BKP_NO;
 }
@@ -100,13 +101,13 @@ u32 read_register(udevice *dev, int reg) {
   return vexa_tamp_nvram_rights(dev, reg, true) ? readl(plat<vexa_tamp_nvram_plat>(dev)->base + reg * 4) : 0;
 }
 
-// Calls `move(register, first byte in it, bytes, position in the buffer)` for whole registers where they fit, for
-// single bytes elsewhere.
+// Calls `move(register, first byte in it, number of bytes, position in the buffer)` for whole registers where possible,
+// otherwise for single bytes.
 template <class Move>
 int for_each_piece(int offset, int size, Move move) {
   for (int done = 0; done < size;) {
     int position = offset + done;
-    int reg = position >> 2, first = position & 3;  // below the bank both count on downwards
+    int reg = position >> 2, first = position & 3;  // also right for negative positions
     int length = first == 0 && size - done >= 4 ? 4 : 1;
     move(reg, first, length, done);
     done += length;

@@ -44,7 +44,7 @@ constexpr vexakey kKeys[] = {
 
 constexpr struct {
   uint word;
-  u32 value, closed_mask;  // any of these bits tells a closed device
+  u32 value, closed_mask;  // the device is closed if any of these bits is set
 } vexor2x_close_state_otp[] = {{8, 0xff, 0}, {18, 0xff, 0x0f}, {124, 0x00100000, 0}};
 
 }  // namespace

@@ -1,5 +1,5 @@
-// The secure world's services for the one-time-programmable words, which only it may touch: trusted applications of the
-// secure OS, and calls of the secure firmware.
+// The secure world's services for the one-time-programmable words, to which only it has access: trusted applications of
+// the secure OS, and calls of the secure firmware.
 #pragma once
 
 #include "common/console/log.h"
@@ -7,16 +7,16 @@
 
 namespace tarn {
 
-// -ENODEV when the secure OS hasn't got the application.
+// Returns -ENODEV if the secure OS does not have the application.
 [[nodiscard]] int otp_open_session(udevice *tee, const tee_optee_ta_uuid &application, tee_login login, u32 *session);
 
 struct OtpCommand {
   udevice *tee;
   u32 session, command;
-  bool reads;  // into the memory that goes with it
+  bool reads;  // reads words into `memory`; otherwise writes them from there
   tee_param_value value{};
 };
-// A failure is reported in the name of the device and the application.
+// `speaker` and `name` are the device and the application that an error message names.
 [[nodiscard]] int otp_run_command(const OtpCommand &command, void *memory, ulong size, const udevice *speaker,
                                   const char *name);
 

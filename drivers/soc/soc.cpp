@@ -1,4 +1,4 @@
-// Which chip this is, and the addresses that were burnt into it.
+// Identifies the chip, and reads the MAC addresses that are programmed into it.
 #include "drivers/soc/soc.h"
 
 #include <algorithm>

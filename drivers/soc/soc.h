@@ -1,5 +1,5 @@
-// What the SoC code offers start-up, the board and the drivers: identification, the boot context left by the earlier
-// boot stage, and the firewall that decides which peripherals this processor may use.
+// Functions of the SoC code for start-up, the board and the drivers: identification, the boot context left by the
+// earlier boot stage, and the firewall that decides which peripherals this processor may use.
 #pragma once
 
 #include <span>
@@ -22,7 +22,8 @@ ulong get_vexor_bl2_dtb();
 void *board_fdt_blob_setup(int *err);
 [[nodiscard]] int ft_system_setup(void *blob, bd_info *bd);
 
-// The boot context: controller kind and instance in one byte each nibble, and a boot mode forced for this run only.
+// The boot context: a byte with the kind of controller (upper half) and its instance (lower half), and a boot mode that
+// is forced for this start only.
 enum boot_device : u32 {
   BOOT_FLASH_SD = 0x10,
   BOOT_FLASH_EMMC = 0x20,
@@ -48,12 +49,13 @@ inline u32 get_boot_device() { return get_bootmode() & BOOT_DEVICE_MASK; }
 inline u32 get_boot_instance() { return get_bootmode() & 0xf; }
 u32 get_forced_boot_mode();
 void set_forced_boot_mode(u32 mode);
-// The SD/eMMC controller of a boot instance (1 to 3) as its node is named, "mmc@48220000"; false for other instances.
+// Writes the node name, such as "mmc@48220000", of the SD/eMMC controller for a boot instance from 1 to 3. Returns
+// false for other instances.
 [[nodiscard]] bool get_mmc_boot_name(u32 instance, char name[20]);
 
-// The registers that keep their contents over a reset; the earlier boot stage leaves its findings in them.
+// The registers that keep their contents over a reset. The earlier boot stage stores the boot context in them.
 constexpr ulong kBackupRegisters = 0x46010000;
-// The number by which the firewalls know this processor.
+// This processor's number in the firewalls.
 constexpr u32 kOurCid = 1;
 constexpr ulong kSystemController = 1;  // driver data of the device with the SoC's miscellaneous registers
 
@@ -65,20 +67,21 @@ u32 get_cpu_package();
 void get_soc_name(char name[20]);
 int get_eth_nb();
 [[nodiscard]] int setup_mac_address();
-// The one-time-programmable words: a misc device. Where a transfer begins tells which of its spaces is meant.
+// The one-time-programmable words are accessed through a misc device. The address of a transfer selects a space: the
+// copy loaded at reset, the fuses themselves, or their locks.
 constexpr u32 kOtpShadow = 0, kOtpFuses = 0x80000000, kOtpLocks = 0xc0000000;
 [[nodiscard]] int get_otp_device(udevice **devp);
 std::span<const u8> get_otp_mirror();  // the copy of them that the secure firmware keeps in memory, if any
 
-// Resource isolation: a peripheral is granted while a driver uses it.
+// Resource isolation: drivers acquire access to a peripheral, and release it after use.
 [[nodiscard]] int vexa_rifsc_grant_access(ofnode device_node);
 void vexa_rifsc_release_access(ofnode device_node);
 [[nodiscard]] int vexa_rifsc_grant_access(udevice *dev);
 void vexa_rifsc_release_access(udevice *dev);
 [[nodiscard]] int vexa_rifsc_grant_access_by_id(ofnode device_node, u32 id);
 void vexa_rifsc_release_access_by_id(ofnode device_node, u32 id);
-// Whether a peripheral would be granted, without holding it: for who asks about many. `firewall` is the address that
-// the node's "access-controllers" leads to.
+// Whether access to a peripheral would be granted, without acquiring it. `firewall` is the result of
+// vexa_rifsc_address(), so that callers can check many peripherals with a single lookup.
 ulong vexa_rifsc_address(ofnode device_node);
 [[nodiscard]] int vexa_rifsc_check_access(ulong firewall, u32 id);
 

@@ -7,7 +7,7 @@ namespace tarn {
 namespace {
 
 int vexor_syscon_probe(udevice *dev) {
-  // The registers also work without their clocks being listed.
+  // The registers are accessible even if the node doesn't list their clocks.
   clk_bulk clocks;
   if (!clk_get_bulk(dev, &clocks)) (void)clk_enable_bulk(&clocks);
   return 0;

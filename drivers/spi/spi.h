@@ -29,14 +29,14 @@ constexpr uint SPI_DEFAULT_SPEED_HZ = 100000;
 constexpr ulong SPIX_BEGIN = 1;  // select the chip before the transfer
 constexpr ulong SPIX_END = 2;    // and release it afterwards
 
-// The class's data of a bus: what its controller is set to.
+// The data that the class keeps for each bus: the present settings of its controller.
 struct dm_spi_bus {
   u32 max_hz;  // 0: no limit
   u32 speed;   // 0: never set
   u32 mode;
 };
 
-// A chip as its node describes it (the bus's platform data of its child), and as it is used (its private data).
+// A chip's settings from its node (the bus's platform data for its child), and those in use (its private data).
 struct dm_spi_slave_plat {
   u32 cs;
   u32 max_hz;
@@ -47,8 +47,8 @@ struct spi_slave {
   u32 max_hz;
   u32 mode;
   u32 wordlen;         // bits
-  u32 max_read_size;   // data of one read; 0: no limit
-  u32 max_write_size;  // a whole write operation; 0: no limit
+  u32 max_read_size;   // the most data bytes in one read; 0: no limit
+  u32 max_write_size;  // the most bytes in one write, with command and address; 0: no limit
   void *memory_map;
   u8 flags;
 };
@@ -57,7 +57,7 @@ struct spi_cs_info {
   udevice *dev;
 };
 
-// What a controller offers. Functions with `dev` get the chip, those with `bus` the controller.
+// The functions of a controller's driver. Those with `dev` get the chip, those with `bus` the controller.
 struct dm_spi_ops {
   int (*claim_bus)(udevice *dev);
   int (*release_bus)(udevice *dev);
@@ -82,7 +82,7 @@ void spi_release_bus(spi_slave *slave);
 [[nodiscard]] int spi_find_chip_select(udevice *bus, uint cs, udevice **devp);
 [[nodiscard]] int spi_find_bus_and_cs(uint busnum, uint cs, udevice **busp, udevice **devp);
 [[nodiscard]] int spi_get_bus_and_cs(uint busnum, uint cs, udevice **busp, spi_slave **slavep);
-// Also makes a device of that driver when none is described there, and sets speed and mode.
+// Also sets speed and mode. If the device tree doesn't describe the chip, creates a device with the given driver.
 [[nodiscard]] int _spi_get_bus_and_cs(uint busnum, uint cs, uint speed, uint mode, const char *drv_name,
                                       const char *dev_name, udevice **busp, spi_slave **slavep);
 

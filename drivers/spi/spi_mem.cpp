@@ -25,7 +25,7 @@ bool width_allowed(const spi_slave *slave, u8 width, bool transmits) {
   }
 }
 
-// They have one line in each direction, however many the device tree promises.
+// Plain transfers use one line in each direction, even if the device tree lists more.
 bool fits_plain_transfers(const spi_mem_op *op) {
   return std::max({op->cmd.buswidth, op->addr.buswidth, op->dummy.buswidth, op->data.buswidth}) <= 1;
 }

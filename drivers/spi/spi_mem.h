@@ -13,7 +13,7 @@ struct spi_mem_op {
     u8 nbytes = 1;
     u8 buswidth = 1;
     bool dtr = false;
-    u16 opcode;  // of two bytes the high one goes first
+    u16 opcode;  // if it has two bytes, the high one is sent first
   } cmd;
   struct {
     u8 nbytes;
@@ -50,7 +50,7 @@ bool spi_mem_default_supports_op(spi_slave *slave, const spi_mem_op *op);
 bool spi_mem_dtr_supports_op(spi_slave *slave, const spi_mem_op *op);  // for controllers with double transfer rate
 bool spi_mem_check_buswidth(spi_slave *slave, const spi_mem_op *op);
 [[nodiscard]] int spi_mem_exec_op(spi_slave *slave, const spi_mem_op *op);
-// Shortens the data to what one operation can move.
+// Shortens the data to what one operation can transfer.
 [[nodiscard]] int spi_mem_adjust_op_size(spi_slave *slave, spi_mem_op *op);
 
 }  // namespace tarn

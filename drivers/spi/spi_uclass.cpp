@@ -67,7 +67,7 @@ int spi_post_probe(udevice *bus) {
   return 0;
 }
 
-// A chip's device, active, and the bus with a speed.
+// Probes a chip's device, and makes sure that the speed of the bus is set.
 int activate(udevice *bus, udevice *dev) {
   if (!device_active(dev)) {
     if (int error = device_probe(dev)) return error;
@@ -94,7 +94,8 @@ int bind_chip(udevice *bus, uint cs, uint speed, uint mode, const char *drv_name
   return 0;
 }
 
-// The next claim, of this chip or of a neighbour, must know what the controller is set to. After an error nobody does.
+// Sets the controller's speed and mode, if they differ, and records them for the next claim by any chip. After an
+// error, the speed is recorded as unknown.
 int settle(udevice *bus, uint speed, u32 mode) {
   auto *bus_data = uclass_priv<dm_spi_bus>(bus);
   if (speed == bus_data->speed && mode == bus_data->mode) return 0;
@@ -105,7 +106,8 @@ int settle(udevice *bus, uint speed, u32 mode) {
 }
 
 int apply_speed_mode(udevice *bus, udevice *dev, uint speed, uint mode) {
-  // How many lines lead to the chip is the board's matter, and its driver has chosen commands for them.
+  // If `mode` doesn't give the number of data lines, keep the device tree's: the chip's driver has chosen its commands
+  // for that number.
   constexpr u32 kLines = SPIM_TX_DUAL | SPIM_TX_QUAD | SPIM_TX_OCTAL | SPIM_RX_DUAL | SPIM_RX_QUAD | SPIM_RX_OCTAL;
   if (!(mode & kLines)) mode |= parent_plat<dm_spi_slave_plat>(dev)->mode & kLines;
   if (!speed) speed = uclass_priv<dm_spi_bus>(bus)->speed;
@@ -235,7 +237,7 @@ UCLASS_DRIVER(spi) = {
     .flags = UCF_SEQ_ALIAS,
 };
 
-// Chips that only plain transfers are sent to.
+// Chips without a driver of their own, for plain transfers only.
 UCLASS_DRIVER(spi_generic) = {.name = "spi_generic", .id = UCLASS_SPI_GENERIC};
 DRIVER(spi_generic_drv) = {.name = "spi_generic_drv", .id = UCLASS_SPI_GENERIC};
 

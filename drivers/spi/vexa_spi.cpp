@@ -30,7 +30,7 @@ struct Control2 {
 };
 struct Configuration1 {
   static constexpr Reg32 reg{0x08};
-  static constexpr Field frame_bits{reg, 4, 0}, threshold{reg, 8, 5}, rate{reg, 30, 28};  // all less 1
+  static constexpr Field frame_bits{reg, 4, 0}, threshold{reg, 8, 5}, rate{reg, 30, 28};  // each value minus 1
 };
 struct Configuration2 {
   static constexpr Reg32 reg{0x0c};
@@ -39,10 +39,10 @@ struct Configuration2 {
   static constexpr Bit master{reg, 22}, software_select{reg, 26}, keep_pins{reg, 31};
 };
 struct Status {
-  static constexpr Reg32 reg{0x14}, clear{0x18};  // at the same positions
+  static constexpr Reg32 reg{0x14}, clear{0x18};  // `clear` has the same bit positions
   static constexpr Bit received{reg, 0}, space{reg, 1}, end{reg, 3}, filled{reg, 4}, overrun{reg, 6},
       suspended{reg, 11};
-  static constexpr Field received_bytes{reg, 14, 13};  // beyond whole words
+  static constexpr Field received_bytes{reg, 14, 13};  // after the last whole word
   static constexpr Bit received_word{reg, 15};
   static constexpr u32 all = 0xff8;
 };
@@ -74,8 +74,8 @@ struct vexa_spi_priv {
 
 // --- Moving data ---
 
-// One transfer's bytes on their way through the FIFOs. A received packet is `packet` bytes, and so is the space that is
-// announced for sending.
+// Moves the bytes of one transfer through the FIFOs. The controller reports received data, and free space for sending,
+// in packets of `packet` bytes.
 class Transfer {
  public:
   Transfer(Mmio regs, u32 packet, const void *out, void *in, u32 length)
@@ -89,7 +89,7 @@ class Transfer {
   int run(const udevice *bus) {
     send();
     regs_.set(Control1::start, true);
-    // Each message takes time, too.
+    // Warn only once, because each message takes time, too.
     for (bool warned = false;;) {
       u32 status = regs_.read(Status::reg);
       if (Status::overrun.in(status)) {
@@ -136,7 +136,8 @@ class Transfer {
       else receive_word<u8>();
     }
   }
-  // At least so many are there. Incomplete packets only come at the end.
+  // The number of bytes that can be read now; there may be more. Incomplete packets only occur at the end of a
+  // transfer.
   u32 received_bytes(u32 status) const {
     if (Status::received.in(status)) return packet_;
     if (!Status::end.in(status)) return 0;
@@ -149,8 +150,8 @@ class Transfer {
     to_receive_ -= sizeof(Word);
   }
 
-  // Whole images come this way: one look at the status for each two words, and no barriers between accesses to the same
-  // device. Errors stay in the status until the caller looks.
+  // A faster loop for large transfers, such as whole images: it reads the status only once for every two words, and has
+  // no barriers between accesses to the same device. Errors stay in the status until the caller checks it.
   void receive_packets() {
     auto *status = reinterpret_cast<const volatile u32 *>(regs_.base() + Status::reg.offset);
     auto *data = reinterpret_cast<const volatile u32 *>(regs_.base() + kReceive.offset);
@@ -185,7 +186,7 @@ u32 packet_size(const vexa_spi_priv *priv, u32 length) {
   return size < sizeof(u32) ? 1 : size & ~u32(sizeof(u32) - 1);
 }
 
-// Levels are logical: 0 selects.
+// A `level` of 0 selects the chip, whatever its polarity.
 void vexa_spi_set_cs(const udevice *bus, uint cs, bool level) {
   auto *lines = plat<vexa_spi_plat>(bus)->cs_gpios;
   if (cs >= kMostChipSelects || !dm_gpio_is_valid(&lines[cs])) return;
@@ -204,7 +205,7 @@ void configure(const udevice *bus, u32 length, Mode mode) {
   regs.set(Control1::enable, true);
 }
 
-// A transfer that did not come to its end would go on beside the next one.
+// Stops a transfer that did not finish, as it would otherwise continue during the next one.
 void vexa_spi_stopxfer(const udevice *bus) {
   Mmio regs = plat<vexa_spi_plat>(bus)->base;
   if (!regs.get(Control1::enable)) return;
@@ -236,7 +237,7 @@ int vexa_spi_xfer(udevice *slave, uint bitlen, const void *dout, void *din, ulon
   const udevice *bus = dev_get_parent(slave);
   uint cs = parent_plat<dm_spi_slave_plat>(slave)->cs;
   int error = transfer(bus, cs, bitlen / 8, dout, din, flags);
-  // After a failure the chip must not take the next command for data.
+  // After a failure, deselect the chip, so that it doesn't take the next command for data.
   if (error || (flags & SPIX_END)) vexa_spi_set_cs(bus, cs, true);
   return error;
 }
@@ -245,7 +246,7 @@ int vexa_spi_xfer(udevice *slave, uint bitlen, const void *dout, void *din, ulon
 
 int vexa_spi_claim_bus(udevice *slave) {
   const udevice *bus = dev_get_parent(slave);
-  // In whole words, so that the parts of a long read find their buffers aligned as the first did.
+  // A multiple of 8 bytes, so that when a long read is split, the buffers of all parts have the same alignment.
   u32 longest = priv<vexa_spi_priv>(bus)->max_xferlen & ~u32(sizeof(u64) - 1);
   auto *chip = parent_priv<spi_slave>(slave);
   chip->max_read_size = chip->max_write_size = longest;

@@ -35,9 +35,9 @@ int sysreset_walk(sysreset_t type) {
   return result;
 }
 
-// Serial flash chips don't see the board's reset: they must be as the boot ROM expects them after power-on.
+// Serial flash chips aren't reset with the board: put them into the state that the boot ROM expects.
 static void let_go_of_flash() {
-  for (udevice &dev : devices(UCLASS_SPI_FLASH)) (void)device_remove(&dev, DM_REMOVE_NORMAL);  // it warns itself
+  for (udevice &dev : devices(UCLASS_SPI_FLASH)) (void)device_remove(&dev, DM_REMOVE_NORMAL);  // failures are logged
 }
 
 [[noreturn]] static void reset_now(sysreset_t type) {
@@ -71,7 +71,7 @@ int do_poweroff(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   return CMD_RET_FAILURE;
 }
 
-// After a panic nobody knows what still works, and drivers are left alone.
+// After a panic, drivers may no longer work, so they aren't used to prepare the flash chips.
 RESET_FUNCTION(sysreset) = {[] {
   printf("resetting ...\n");
   mdelay(100);

@@ -1,5 +1,5 @@
-// The road into the trusted execution environment of the secure world: sessions with trusted applications, calls of
-// their commands, and the memory buffers that they share with us.
+// Access to the trusted execution environment of the secure world: sessions with trusted applications, calls of their
+// commands, and memory buffers that are shared with them.
 #pragma once
 
 #include "lib/containers/list.h"
@@ -10,9 +10,9 @@ namespace tarn {
 struct udevice;
 
 enum tee_shm_flags : u32 {
-  SHM_LISTED = 0x1,             // freed with the device at the latest
-  SHM_SECURE_REGISTERED = 0x2,  // the secure world knows it and must be told before it is freed
-  SHM_OWNED = 0x4,              // the buffer itself was allocated by the class
+  SHM_LISTED = 0x1,             // freed when the device is removed, if not earlier
+  SHM_SECURE_REGISTERED = 0x2,  // registered with the secure world, and unregistered before it is freed
+  SHM_OWNED = 0x4,              // the class has allocated the buffer, and frees it
 };
 
 struct tee_shm {
@@ -39,7 +39,7 @@ struct tee_param_value {
 
 struct tee_param_memref {
   ulong shm_offs;
-  ulong size;  // afterwards what the trusted application used or needs
+  ulong size;  // after a call: the size that the trusted application has used or needs
   tee_shm *shm;
 };
 
@@ -112,11 +112,12 @@ struct tee_driver_ops {
   int (*shm_unregister)(udevice *dev, tee_shm *shm);
 };
 
-// The first device after `start` (null: of all) that probes and that `match`, when given, accepts.
+// Returns the first device after `start` (null: of all) that can be probed and that `match` accepts (null: any device).
 udevice *tee_find_device(udevice *start, int (*match)(tee_version_data *vers, const void *data), const void *data,
                          tee_version_data *vers);
 
-// These return 0 as soon as the call reached the secure world: what became of it there is in `arg->ret`.
+// These return an error only if the message could not be created. Every other result, including that of a failed
+// transfer to the secure world, is in `arg->ret`.
 [[nodiscard]] int tee_open_session(udevice *dev, tee_open_session_arg *arg, uint num_param, tee_param *param);
 [[nodiscard]] int tee_invoke_func(udevice *dev, tee_invoke_arg *arg, uint num_param, tee_param *param);
 int tee_close_session(udevice *dev, u32 session);

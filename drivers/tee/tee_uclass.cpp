@@ -1,4 +1,4 @@
-// The class of trusted execution environments: passes calls on and keeps account of the memory shared with them.
+// The class of trusted execution environments: passes calls to the driver, and keeps track of the shared memory.
 #include <cstring>
 
 #include "arch/arm/cpu/armv8/cpu.h"

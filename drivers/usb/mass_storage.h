@@ -1,4 +1,4 @@
-// What a USB disk and its host say to each other: the wrappers of the bulk-only transport, and SCSI commands.
+// The protocol between a USB disk and its host: the wrappers of the bulk-only transport, and SCSI commands.
 #pragma once
 
 #include "lib/bytes.h"
@@ -12,7 +12,7 @@ enum usb_storage_protocol : u8 { US_PR_CBI = 0, US_PR_CB = 1, US_PR_BULK = 0x50 
 // Class requests.
 enum usb_storage_request : u8 { US_ADSC = 0x00, US_BBB_GET_MAX_LUN = 0xfe, US_BBB_RESET = 0xff };
 
-// Goes out before the data, ...
+// The command wrapper, sent before the data.
 struct umass_bbb_cbw {
   static constexpr u32 kSignature = 0x43425355;
   le32 dCBWSignature, dCBWTag, dCBWDataTransferLength;
@@ -22,7 +22,7 @@ struct umass_bbb_cbw {
 };
 static_assert(sizeof(umass_bbb_cbw) == 31);
 
-// ... and this comes back after it.
+// The status wrapper, received after the data.
 struct umass_bbb_csw {
   static constexpr u32 kSignature = 0x53425355;
   le32 dCSWSignature, dCSWTag, dCSWDataResidue;

@@ -1,5 +1,5 @@
-// What the USB standard fixes for both ends of the cable: speeds, requests and descriptors as they travel. The host's
-// side of the bus is in drivers/usb/host.
+// Definitions of the USB standard for both hosts and devices: speeds, requests and descriptors. The host stack is in
+// drivers/usb/host.
 #pragma once
 
 #include "lib/bytes.h"
@@ -25,7 +25,7 @@ struct devrequest {
 };
 static_assert(sizeof(devrequest) == 8);
 
-// Parts of devrequest::requesttype: direction, whose request it is, and who shall answer.
+// Parts of devrequest::requesttype: direction, type and recipient.
 enum usb_request_type : u8 {
   USB_DIR_OUT = 0x00,
   USB_DIR_IN = 0x80,  // also in endpoint addresses: from the device to the host

@@ -1,4 +1,4 @@
-// Which role, speed and PHY interface a USB controller has by its device-tree node.
+// Reads the role, speed and PHY interface of a USB controller from its device-tree node.
 #include "drivers/usb/usb_properties.h"
 
 #include <cstring>
@@ -9,7 +9,7 @@
 namespace tarn {
 namespace {
 
-// By their values.
+// Indexed by the values of the enums.
 constexpr const char *kRoles[] = {"", "host", "peripheral", "otg"};
 constexpr const char *kSpeeds[] = {"UNKNOWN",  "low-speed",   "full-speed",      "high-speed",
                                    "wireless", "super-speed", "super-speed-plus"};

@@ -17,7 +17,7 @@ enum usb_phy_interface : int {
   USBPHY_INTERFACE_MODE_HSIC,
 };
 
-// The value for an unknown text or a missing property is 0.
+// These return 0 for an unknown string or a missing property.
 usb_dr_mode usb_get_dr_mode(ofnode node);
 usb_dr_mode usb_get_role_switch_default_mode(ofnode node);
 usb_device_speed usb_get_maximum_speed(ofnode node);

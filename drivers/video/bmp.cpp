@@ -1,5 +1,5 @@
-// Draws pictures in the BMP format. They come from files and the network: what lies outside memory is never read, and
-// what lies outside the display never drawn.
+// Draws pictures in the BMP format. They are untrusted: nothing outside memory is read, and nothing outside the display
+// is drawn.
 #include <algorithm>
 #include <optional>
 
@@ -17,7 +17,7 @@ namespace {
 struct bmp_header {
   char signature[2];
   le32 file_size, reserved, data_offset;
-  le32 size;  // of the part that begins here
+  le32 size;  // of the info header, which starts here
   le32 width, height;
   le16 planes, bit_count;
   le32 compression, image_size, x_pixels_per_m, y_pixels_per_m, colors_used, colors_important;
@@ -29,14 +29,14 @@ struct bmp_color_table_entry {
 };
 
 constexpr u32 kRle8 = 1;
-constexpr size_t kColourTable = 14;  // plus the header's `size`
+constexpr size_t kColourTable = 14;  // offset of the info header, which the colour table follows
 
 struct Picture {
   bmp_header header;
   ByteView file;
 
   u32 depth() const { return header.bit_count; }
-  // A negative height says that the rows begin at the top.
+  // A negative height means that the rows are stored from top to bottom.
   bool from_top() const { return s32(header.height) < 0; }
   s64 height() const { return std::abs(s64{s32(header.height)}); }
   bmp_color_table_entry colour(u8 index) const {
@@ -48,7 +48,8 @@ struct Picture {
   }
 };
 
-// The header's length of the file is wrong with some programs, so a picture may reach to the end of memory.
+// Some programs write a wrong file size to the header, so the size is ignored: a picture may extend to the end of
+// memory.
 std::optional<Picture> find_picture(ulong address) {
   const phys_size_t room = memory_at(address);
   if (room < sizeof(bmp_header)) return std::nullopt;
@@ -107,7 +108,7 @@ class Brush {
     else if (screen_.format == VIDEO_RGBA8888) store(pixel, red | green << 8 | blue << 16 | 0xff000000);
     else store(pixel, video_pixel(&screen_, red, green, blue));
   }
-  // One pixel of a row that is not compressed.
+  // Copies one pixel of an uncompressed row.
   void copy(u8 *pixel, const u8 *source) const {
     switch (picture_.depth()) {
       case 8: put_index(pixel, *source); break;
@@ -138,7 +139,7 @@ void draw_rows(const Picture &picture, const Brush &brush, const Area &area) {
   u64 row_length = align_up(u64{picture.header.width} * bytes, u64{4});
   Reader rows{picture.file};
   if (!rows.skip(picture.header.data_offset)) return;
-  // Of a picture that is too high, the lower part is shown.
+  // If the picture is too high, only its lower part is shown.
   if (picture.from_top() && !rows.skip(row_length * u64(picture.height() - area.height))) return;
   for (s64 i = 0; i < area.height; i++) {
     std::optional<ByteView> row = rows.take(row_length);
@@ -179,7 +180,7 @@ class RunLengthDecoder {
     column_ = 0;
     schedule();
   }
-  // False at the picture's end.
+  // Returns false at the end of the picture.
   bool command(u8 code) {
     if (code == 0) return next_row(), true;
     if (code == 1) return false;
@@ -202,7 +203,7 @@ class RunLengthDecoder {
   s64 row_ = 0, column_ = 0;  // from the bottom left
 };
 
-// Which depths of pictures a screen can show.
+// Checks whether a screen can show pictures of this depth.
 int check_depth(u32 screen, u32 picture) {
   bool known = screen == 8 || screen == 16 || screen == 32;
   bool convertible = (picture == 8 || picture == 24) && screen >= 16;

@@ -1,4 +1,4 @@
-// The sixteen colours of the text console, and colours as the pixels of a display.
+// The sixteen colours of the text console, and the conversion of colours to pixel values.
 #include "drivers/core/device.h"
 #include "drivers/video/video.h"
 

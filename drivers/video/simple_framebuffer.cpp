@@ -1,5 +1,5 @@
-// The picture's way to the operating system: a "simple-framebuffer" node that tells where it is, and its memory
-// reserved.
+// Hands over the frame buffer to the operating system: describes it in a "simple-framebuffer" node, and reserves its
+// memory.
 #include <libfdt.h>
 
 #include "arch/global_data.h"

@@ -1,6 +1,5 @@
-// Displays. Each is a linear frame buffer in memory that a controller shows: the class reserves the memory at the top
-// of RAM before the program relocates itself, draws the text console into it and leaves the picture to the operating
-// system.
+// Displays. Each has a linear frame buffer in memory that a controller shows. The class reserves this memory at the top
+// of RAM before relocation, draws the text console into it, and leaves the picture to the operating system.
 #pragma once
 
 #include <span>
@@ -12,7 +11,7 @@ namespace tarn {
 struct udevice;
 
 enum video_log2_bpp : u8 { VIDEO_BPP1, VIDEO_BPP2, VIDEO_BPP4, VIDEO_BPP8, VIDEO_BPP16, VIDEO_BPP32 };
-enum video_format : u8 {  // of pixels of 32 bits
+enum video_format : u8 {  // of 32-bit pixels
   VIDEO_UNKNOWN,
   VIDEO_RGBA8888,
   VIDEO_X8B8G8R8,
@@ -35,10 +34,10 @@ struct video_priv {
   u16 rot;  // in quarter turns
   video_log2_bpp bpix;
   video_format format;
-  const char *vidconsole_drv_name;  // a text console other than the usual one
+  const char *vidconsole_drv_name;  // the text console's driver; null: depends on `rot`
   void *fb, *copy_fb;
   int fb_size, line_length;  // in bytes
-  u32 colour_fg, colour_bg;  // as pixels
+  u32 colour_fg, colour_bg;  // as pixel values
   u8 fg_col_idx, bg_col_idx;
   bool flush_dcache;
 
@@ -69,7 +68,8 @@ enum colour_idx : u8 {
   VID_COLOUR_COUNT,
 };
 
-// The step of start-up that keeps memory free for the displays that are bound by then; moves `*addrp` down.
+// A step of the start-up: reserves the frame buffers of the displays that are already bound, below `*addrp`, and lowers
+// `*addrp` accordingly.
 [[nodiscard]] int video_reserve(ulong *addrp);
 
 bool video_is_active();  // has any display been probed?
@@ -88,14 +88,14 @@ int video_clear(udevice *dev);
 int video_sync(udevice *dev, bool force);
 void video_sync_all();
 
-// Pictures in the BMP format. Positions are pixels; with `align` a negative one counts from the far edge and
-// BMP_ALIGN_CENTER centres.
+// Pictures in the BMP format. Positions are in pixels. With `align`, negative ones count from the right or bottom edge,
+// and BMP_ALIGN_CENTER centres the picture.
 constexpr int BMP_ALIGN_CENTER = 0x7fff;
 [[nodiscard]] int video_bmp_display(udevice *dev, ulong bmp_image, int x, int y, bool align);
 [[nodiscard]] int bmp_display(ulong addr, int x, int y);
 [[nodiscard]] int bmp_info(ulong addr);
 
-// Describes the picture to the operating system, which can go on showing it.
+// Describes the frame buffer to the operating system, which can then keep showing the picture.
 [[nodiscard]] int fdt_simplefb_enable_and_mem_rsv(void *blob);
 [[nodiscard]] int fdt_simplefb_configure_node(void *blob, int node);
 

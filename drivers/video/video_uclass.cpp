@@ -14,12 +14,12 @@ namespace tarn {
 namespace {
 
 struct video_uc_priv {
-  ulong video_ptr;  // frame buffers bound after relocation are placed downwards from here
+  ulong video_ptr;  // frame buffers of displays that are bound after relocation are allocated downwards from here
 };
 
 constexpr uint kDefaultAlignment = 1 * MiB;
 
-// Takes the memory that a display asks for from below `address`.
+// Allocates a display's frame buffer below `address`, if it needs one. Returns the new upper limit for further ones.
 ulong place_below(ulong address, video_uc_plat *request) {
   if (!request->size || request->base) return address;
   request->base = align_down(address - request->size, ulong{request->align ? request->align : kDefaultAlignment});
@@ -27,7 +27,7 @@ ulong place_below(ulong address, video_uc_plat *request) {
 }
 
 int video_post_bind(udevice *dev) {
-  if (!(gd->flags & GD_FLG_RELOC)) return 0;  // video_reserve() comes next
+  if (!(gd->flags & GD_FLG_RELOC)) return 0;  // video_reserve() will allocate the frame buffer
   auto *memory = static_cast<video_uc_priv *>(uclass_get_priv(dev->uclass));
   if (!memory->video_ptr) memory->video_ptr = gd->video_top;
   auto *request = uclass_plat<video_uc_plat>(dev);
@@ -64,7 +64,7 @@ int video_post_probe(udevice *dev) {
   screen->fb = reinterpret_cast<void *>(memory->base);
   if (!screen->line_length) screen->line_length = (screen->xsize << screen->bpix) / 8;
   u64 size = u64(screen->line_length) * screen->ysize;
-  if (size > memory->size) {  // a larger panel than the driver had reckoned with
+  if (size > memory->size) {  // the panel is larger than the driver expected
     printf("Video device '%s' cannot allocate frame buffer memory - ensure the device is set up before relocation\n",
            dev->name);
     return -ENOSPC;
@@ -75,7 +75,7 @@ int video_post_probe(udevice *dev) {
   return add_text_console(dev, screen);
 }
 
-// Mostly by 64 bytes.
+// Writes blocks of 64 bytes for speed, and then the remaining pixels.
 template <class Pixel>
 void fill(std::span<u8> area, u32 colour) {
   struct Block {

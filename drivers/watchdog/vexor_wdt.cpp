@@ -21,7 +21,7 @@ enum Key : u32 { kLock = 0x0000, kUnlock = 0x5555, kReload = 0xaaaa, kStart = 0x
 
 constexpr u32 kDivideBy256 = 6;
 constexpr u64 kLargestReload = 4096;
-constexpr u32 kFirstVersionThatTells = 0x31;  // whether it is running
+constexpr u32 kFirstVersionThatTells = 0x31;  // hardware versions from this one on have the status bit `running`
 
 struct vexor_wdt_priv {
   Mmio regs;
@@ -41,13 +41,13 @@ int vexor_wdt_start(udevice *dev, u64 timeout_ms, ulong flags) {
   regs.write(Iwdg::pr, kDivideBy256);
   regs.write(Iwdg::rlr, reload - 1);
   regs.write(Iwdg::kr, kStart);
-  // The new values only reach a watchdog that counts.
+  // If the watchdog is running, these bits show that it is taking over the new values.
   if (wait_until([&] { return regs.read(Iwdg::sr) & (Iwdg::prescaler_update | Iwdg::reload_update); }, 1000)) return 0;
   dev_err(dev, "Updating IWDG registers timeout");
   return -ETIMEDOUT;
 }
 
-// An older version gives itself away: it takes over a reload value only while it counts.
+// For versions without the status bit `running`: a watchdog only takes over a reload value while it is running.
 bool accepts_reload_value(Mmio regs) {
   regs.write(Iwdg::kr, kUnlock);
   regs.write(Iwdg::rlr, regs.read(Iwdg::rlr));

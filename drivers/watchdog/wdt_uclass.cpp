@@ -1,5 +1,5 @@
-// The watchdog class. A started watchdog is served by a periodic function, so every loop that calls schedule() keeps
-// the board alive and one that hangs does not.
+// The watchdog class. A started watchdog is serviced by a periodic function, so every loop that calls schedule() keeps
+// the board running, and one that hangs does not.
 #include <algorithm>
 
 #include "common/text/format.h"
@@ -31,7 +31,7 @@ int wdt_pre_probe(udevice *dev) {
 
 void wdt_cyclic(void *ctx) {
   auto dev = static_cast<udevice *>(ctx);
-  if (device_active(dev) && uclass_priv<wdt_priv>(dev)->running) (void)wdt_reset(dev);  // tried again soon
+  if (device_active(dev) && uclass_priv<wdt_priv>(dev)->running) (void)wdt_reset(dev);  // retried in the next period
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// The boot services: what an application may ask of the firmware until it calls ExitBootServices.
+// The boot services, which applications can call until they call ExitBootServices.
 #pragma once
 
 #include "efi/api/memory.h"

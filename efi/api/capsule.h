@@ -1,5 +1,5 @@
-// Firmware updates: capsules, the protocol that takes their payloads, and the table of what can be updated.
-// Everything that comes out of a file has no alignment.
+// Firmware updates: capsules, the protocol that receives their payloads, and the table of updatable firmware.
+// Structures that are read from files are unaligned.
 #pragma once
 
 #include "efi/api/types.h"

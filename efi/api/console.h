@@ -1,4 +1,4 @@
-// Text in and out.
+// The console: text output and keyboard input.
 #pragma once
 
 #include "efi/api/types.h"

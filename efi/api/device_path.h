@@ -1,4 +1,4 @@
-// Device paths: nodes of differing length, one behind the other, without any alignment.
+// Device paths: nodes of variable length, one after the other, unaligned.
 #pragma once
 
 #include "efi/api/types.h"
@@ -9,7 +9,7 @@ namespace tarn {
 struct efi_device_path {
   u8 type;
   u8 sub_type;
-  le16 length;  // of the whole node
+  le16 length;  // of the whole node, including this header
 };
 static_assert(sizeof(efi_device_path) == 4 && alignof(efi_device_path) == 1);
 
@@ -92,7 +92,7 @@ struct efi_device_path_sd_mmc_path {
 struct efi_device_path_hard_drive_path {
   efi_device_path dp;
   le32 partition_number;
-  le64 partition_start, partition_end;  // the second one is a size
+  le64 partition_start, partition_end;  // partition_end is actually the size
   u8 partition_signature[16];
   u8 partmap_type;    // 1 MBR, 2 GPT
   u8 signature_type;  // as blk_desc::sig_type
@@ -105,7 +105,7 @@ struct efi_device_path_cdrom_path {
 };
 struct efi_device_path_file_path {
   efi_device_path dp;
-  // a UTF-16 text follows, not always terminated
+  // a UTF-16 string follows, not always terminated
 };
 static_assert(sizeof(efi_device_path_hard_drive_path) == 42 && sizeof(efi_device_path_mac_addr) == 37);
 

@@ -1,4 +1,4 @@
-// How a driver tells that it can drive a controller, takes it and lets it go.
+// The protocol through which drivers are asked whether they support a controller, and told to start or stop using it.
 #pragma once
 
 #include "efi/api/types.h"

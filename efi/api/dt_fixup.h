@@ -1,4 +1,4 @@
-// Lets an application that brings its own device tree have it prepared by the firmware.
+// The protocol that applies the firmware's fix-ups and reservations to an application's own device tree.
 #pragma once
 
 #include "efi/api/types.h"

@@ -1,4 +1,4 @@
-// Texts and keyboard layouts that applications register. The packages have no alignment.
+// Strings and keyboard layouts that applications register. The packages are unaligned.
 #pragma once
 
 #include "efi/api/types.h"

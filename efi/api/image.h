@@ -1,4 +1,4 @@
-// What a started program learns about itself, and protocols that load images and other files without a file system.
+// The protocol that tells a program about its own image, and those that load files without a file system.
 #pragma once
 
 #include "efi/api/memory.h"
@@ -28,7 +28,7 @@ struct efi_loaded_image {
 static_assert(sizeof(efi_loaded_image) == 96);
 constexpr u32 EFI_LOADED_IMAGE_PROTOCOL_REVISION = 0x1000;
 
-// Load File and Load File 2 have the same record.
+// Load File and Load File 2 have the same structure.
 struct efi_load_file_protocol {
   efi_status_t (*load_file)(efi_load_file_protocol *self, efi_device_path *file_path, bool boot_policy,
                             size_t *buffer_size, void *buffer);

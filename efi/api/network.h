@@ -1,4 +1,4 @@
-// Raw Ethernet frames, and the network boot protocol whose packets applications read.
+// Raw Ethernet frames, and the network boot protocol, of which applications only read the stored packets.
 #pragma once
 
 #include "efi/api/types.h"
@@ -41,7 +41,7 @@ struct efi_simple_network {
                           efi_mac_address *source, efi_mac_address *destination, u16 *protocol);
   efi_event *wait_for_packet;
   efi_simple_network_mode *mode;
-  // Behind the standard's record:
+  // Private to the loader, after the standard's members:
   u32 int_status;
 };
 
@@ -56,7 +56,8 @@ struct efi_pxe_mode {
   u8 pad;
   efi_ip_address station_ip, subnet_mask;
   efi_pxe_packet dhcp_discover, dhcp_ack, proxy_offer, pxe_discover, pxe_reply, pxe_bis_reply;
-  // The rest of the standard's record is the ARP, route and error state of a client that this loader doesn't have.
+  // The other members of the standard's structure are the ARP, route and error state of a PXE client, which this loader
+  // doesn't have.
   u32 ip_filter[33];
   u32 arp_cache_entries;
   u8 arp_cache[8][48];
@@ -65,7 +66,7 @@ struct efi_pxe_mode {
   u8 icmp_error[504];
   u8 tftp_error[128];
 };
-// Operations that aren't offered need no more of a type than that they can be called.
+// None of these operations is supported, so their parameters aren't declared.
 using efi_pxe_operation = efi_status_t (*)();
 struct efi_pxe_base_code_protocol {
   u64 revision;

@@ -1,4 +1,4 @@
-// The runtime services: what an operating system may still ask of the firmware.
+// The runtime services, which an operating system can still call after ExitBootServices.
 #pragma once
 
 #include "drivers/firmware/psci.h"

@@ -1,5 +1,5 @@
-// Signature databases and the certificates that go with signed variables and programs. Read from files and from
-// applications, so without alignment.
+// Signature databases, and the certificates of signed variables and programs. They come from files and applications, so
+// the structures are unaligned.
 #pragma once
 
 #include "efi/api/types.h"
@@ -8,7 +8,7 @@
 namespace tarn {
 
 struct win_certificate {
-  le32 dwLength;  // this header included
+  le32 dwLength;  // including this header
   le16 wRevision, wCertificateType;
 };
 constexpr u16 WIN_CERT_TYPE_PKCS_SIGNED_DATA = 0x0002, WIN_CERT_TYPE_EFI_GUID = 0x0ef1;

@@ -1,4 +1,4 @@
-// The system table, from which an application finds everything else, and the small tables that hang from it.
+// The system table, through which applications find everything else, and the small tables that it refers to.
 #pragma once
 
 #include "efi/api/types.h"

@@ -1,5 +1,5 @@
-// The words of the UEFI standard: status codes, GUIDs, table headers, time. Names and layouts in this folder are the
-// standard's own; an application sees exactly these records.
+// Basic definitions of the UEFI standard: status codes, GUIDs, table headers, time. Names and layouts in this folder
+// are the standard's, because applications use these structures directly.
 #pragma once
 
 #include <cstring>
@@ -40,10 +40,10 @@ constexpr efi_status_t EFI_END_OF_FILE = EFI_ERROR_BIT | 31;
 constexpr efi_status_t EFI_INVALID_LANGUAGE = EFI_ERROR_BIT | 32;
 constexpr efi_status_t EFI_WARN_DELETE_FAILURE = 2;
 
-// What messages show of a status: the number without the bit that says "error".
+// The status as messages show it: without the error bit.
 constexpr ulong efi_error_number(efi_status_t status) { return status & ~EFI_ERROR_BIT; }
 
-// A handle is the address of the object behind it.
+// A handle is the address of its object.
 struct efi_object;
 using efi_handle_t = efi_object *;
 
@@ -78,7 +78,7 @@ struct efi_ip_address {
   alignas(4) u8 ip_addr[16];
 };
 
-// Marks what is the loader's own: the first node of each of its device paths.
+// The vendor GUID of device path nodes that only this loader defines, such as the first node of each device's path.
 inline constexpr efi_guid_t efi_q_tarn_guid = "6f5f1c6e-2d3a-4c0b-9a4e-7d1b0e5c83f2"_guid;
 
 }  // namespace tarn

@@ -1,4 +1,4 @@
-// Comparing texts without regard to case, file-name patterns, and the names of FAT.
+// Case-insensitive comparison, file name patterns, and conversion to and from FAT names.
 #pragma once
 
 #include "efi/api/types.h"

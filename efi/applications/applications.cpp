@@ -1,4 +1,4 @@
-// The UEFI programs that the loader carries in itself.
+// The UEFI programs that are embedded in the loader.
 #include "efi/applications/applications.h"
 
 #define EMBEDDED(name) extern "C" [[gnu::visibility("hidden")]] tarn::u8 name##_begin[], name##_end[]

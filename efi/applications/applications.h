@@ -1,4 +1,4 @@
-// The UEFI programs that the loader carries in itself.
+// The UEFI programs that are embedded in the loader.
 #pragma once
 
 #include <span>
@@ -9,7 +9,7 @@ namespace tarn {
 
 std::span<u8> efi_hello_world();
 
-// Programs for the self-test, by the way in which they end.
+// The self-test's programs, distinguished by how they end.
 enum class SelfTestProgram { kExits, kReturns, kCrashes };
 constexpr size_t kSelfTestProgramSize = 12720;
 std::span<const u8, kSelfTestProgramSize> efi_selftest_program(SelfTestProgram program);

@@ -1,4 +1,4 @@
-/* Whole files of programs, as a disk would hold them. */
+/* Complete program files, as they would be stored on a disk. */
 
 .macro embed name, file, size=0
 .globl \name\()_begin, \name\()_end
@@ -14,7 +14,7 @@
 .section .rodata.efi_applications, "a"
 .balign 4096
 embed __efi_helloworld, hello_world.efi
-/* The self-test serves them as files of this size, whatever a compiler makes of them. */
+/* Padded to a fixed size: the self-test expects files of exactly this size, whichever compiler built them. */
 embed __efi_selftest_exit, selftest_exit.efi, 12720
 embed __efi_selftest_return, selftest_return.efi, 12720
 embed __efi_selftest_exception, selftest_exception.efi, 12720

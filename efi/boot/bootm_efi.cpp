@@ -1,4 +1,4 @@
-// An image whose system is a UEFI program, for "bootm".
+// Lets "bootm" start images that contain a UEFI program.
 #include "boot/bootm.h"
 #include "boot/os_place.h"
 #include "common/text/format.h"
@@ -18,7 +18,8 @@ static int do_bootm_efi(int state, int argc, char *const argv[], bootm_headers *
   if (bootm_check_os_place(images, images->os.load, images->os.image_len)) return 1;
   const HeldPages loadables{images->loadables};
   {
-    // Both have been checked, and may lie anywhere in free memory.
+    // The program and the device tree have been checked, but may be in memory that UEFI's allocator considers free:
+    // keep it away from them.
     const HeldPages program{reinterpret_cast<void *>(images->ep), images->os.image_len};
     const HeldPages tree{images->ft_addr, images->ft_content_len};
     if (efi_status_t status = efi_init_obj_list()) return efi_failed("initialize UEFI sub-system", status);
@@ -26,7 +27,7 @@ static int do_bootm_efi(int state, int argc, char *const argv[], bootm_headers *
       return efi_failed("install device tree", status);
   }
   announce_system("EFI", "do_bootm_efi", images->ep);
-  images->os.type = IH_TYPE_STANDALONE;  // may return
+  images->os.type = IH_TYPE_STANDALONE;  // "bootm" must not reset the board when the program returns
   return efi_run_image(reinterpret_cast<void *>(images->ep), images->os.image_len) ? 1 : 0;
 }
 

@@ -1,4 +1,4 @@
-// Starts the UEFI application that removable media carry for this processor, or the one that DHCP offers.
+// The boot method for UEFI applications: the default one for this processor on a medium, or the one that DHCP offers.
 #include <cstring>
 
 #include "arch/global_data.h"
@@ -39,8 +39,8 @@ int distro_efi_check(udevice *, bootflow_iter *iter) {
   return iter->method_flags & BOOTFLOW_METHF_PXE_ONLY ? -EPROTONOSUPPORT : 0;
 }
 
-// The usual place, unless the program is so large that it needs that as well, or the setting is another board's. 0 when
-// there is none.
+// Chooses an address for a device tree: $fdt_addr_r or, if the program extends to there or that isn't free RAM, one
+// directly after or before the program. Returns 0 after printing an error if none of these is usable.
 ulong place_for_tree(ulong program, int program_size) {
   constexpr ulong kAlignment = 64 * KiB;
   const ulong usual = env_get_hex("fdt_addr_r", 0), end = program + ulong(program_size);
@@ -50,7 +50,7 @@ ulong place_for_tree(ulong program, int program_size) {
   return 0;
 }
 
-// Without a tree the loader's own one serves.
+// Not finding a tree is no error: the system then gets the loader's own one.
 int find_tree(fs::Volume &volume, bootflow *bflow) {
   const char *file = env_get("fdtfile");
   const ulong address = file ? place_for_tree(env_get_hex("kernel_addr_r", 0), bflow->size) : 0;
@@ -74,7 +74,7 @@ int distro_efi_try_bootflow_files(bootflow *bflow) {
   auto volume = bootmeth_open_volume(bflow);
   if (!volume) return volume.error();
   if (int error = bootmeth_try_file(bflow, *volume, nullptr, kApplication)) return error;
-  bflow->state = BOOTFLOWST_READY;  // read only when it boots
+  bflow->state = BOOTFLOWST_READY;  // the program itself is only read when it is booted
   return find_tree(*volume, bflow);
 }
 
@@ -91,7 +91,7 @@ int fetch_tree(bootflow *bflow, ulong program) {
   return 0;
 }
 
-// A variable that has another value for a while.
+// Changes an environment variable until the end of the scope.
 class BorrowedVariable {
  public:
   BorrowedVariable(const char *name, const char *value) : name_{name} {
@@ -115,7 +115,7 @@ int distro_efi_read_bootflow_net(bootflow *bflow) {
   char vendor_class[40], architecture[20];
   snprintf(vendor_class, sizeof vendor_class, "PXEClient:Arch:%05x:UNDI:003000", kPxeArchitecture);
   snprintf(architecture, sizeof architecture, "%x", kPxeArchitecture);
-  // Only this search is one for UEFI programs.
+  // These tell the DHCP server that the client wants a UEFI program, which is only true for this request.
   BorrowedVariable vci{"bootp_vci", vendor_class}, arch{"bootp_arch", architecture};
   if (int error = vci.error() ? vci.error() : arch.error()) return error;
   ulong address = env_get_hex("kernel_addr_r", image_load_addr);

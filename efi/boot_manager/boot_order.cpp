@@ -1,4 +1,4 @@
-// Numbers of boot options: their names, which are free, and the order in which they are tried.
+// Boot option numbers: the names of their variables, finding an unused number, and the boot order.
 #include <algorithm>
 
 #include "common/console/log.h"

@@ -1,4 +1,4 @@
-// Which program to boot: BootNext once, then those of BootOrder until one can be loaded.
+// Chooses the program to boot: the option in BootNext, once, then those in BootOrder until one can be loaded.
 #include "common/console/log.h"
 #include "drivers/core/device.h"
 #include "efi/boot_manager/boot_manager.h"
@@ -14,12 +14,12 @@ namespace {
 
 constexpr char kDefaultProgram[] = "/EFI/BOOT/BOOTAA64.EFI";
 
-// An image may come back loaded and yet refused.
+// If secure boot rejects an image, efi_load_image() returns an error and the loaded image, which must be unloaded.
 efi_status_t load(efi_device_path *path, efi_handle_t *handle) {
   *handle = nullptr;
   efi_status_t status = efi_load_image(true, efi_root, path, nullptr, 0, handle);
   if (status != EFI_SUCCESS && *handle) {
-    (void)efi_unload_image(*handle);  // it has never run
+    (void)efi_unload_image(*handle);  // never fails for an image that hasn't run
     *handle = nullptr;
   }
   return status;
@@ -30,7 +30,7 @@ void unload(efi_handle_t *handle) {
   *handle = nullptr;
 }
 
-// Tries the file on each volume of one kind.
+// Tries the file on each removable or each fixed volume.
 efi_status_t try_load_from_file_path(efi_handle_t *fs_handles, size_t num, const efi_device_path *fp,
                                      efi_handle_t *handle, bool removable) {
   for (size_t i = 0; i < num; i++) {
@@ -64,7 +64,8 @@ efi_status_t load_path(efi_device_path *path, efi_handle_t *handle) {
   return program ? load(program.get(), handle) : EFI_OUT_OF_RESOURCES;
 }
 
-// What the program finds as its options; a copy, because the variable's value goes.
+// Passes the option's data to the program as its load options: a copy, because `stored` is freed before the program
+// runs.
 efi_status_t pass_options(const StoredOption &stored, efi_handle_t handle, void **load_options) {
   *load_options = nullptr;
   size_t size = stored.optional_size;
@@ -107,7 +108,7 @@ efi_status_t try_load_entry(u16 n, efi_handle_t *handle, void **load_options) {
   return status;
 }
 
-// It counts once, also when it is damaged.
+// Returns the number in BootNext, and deletes the variable even if it is invalid: it counts for only one boot.
 std::optional<u16> take_boot_next() {
   efi_status_t status;
   auto next = efi_read_boot_number(u"BootNext", &status);

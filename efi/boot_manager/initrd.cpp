@@ -1,5 +1,5 @@
-// Hands the RAM disk that a boot option names to the Linux kernel being started, which looks for it under a device path
-// of its own.
+// Provides the initial RAM disk that is named in a boot option to the Linux kernel being started, which looks for it at
+// a fixed device path.
 #include "efi/boot_manager/initrd.h"
 
 #include "common/console/log.h"
@@ -23,11 +23,11 @@ constexpr efi_initrd_dp kMark = {
     {{DEVICE_PATH_TYPE_MEDIA_DEVICE, DEVICE_PATH_SUB_TYPE_VENDOR_PATH, sizeof(efi_device_path_vendor)},
      efi_lf2_initrd_guid},
     {DEVICE_PATH_TYPE_END, DEVICE_PATH_SUB_TYPE_END, sizeof(efi_device_path)}};
-constinit efi_initrd_dp dp_lf2_handle = kMark;  // which programs may write to
+constinit efi_initrd_dp dp_lf2_handle = kMark;  // not constant, because programs may write to it
 
 efi_handle_t efi_initrd_handle;
 
-// Closed when it goes out of scope.
+// The RAM disk's file, which is closed at the end of the scope.
 class OpenInitrd {
  public:
   explicit OpenInitrd(efi_device_path *path) : file_{efi_file_from_path(path)} {
@@ -71,9 +71,11 @@ efi_status_t efi_load_file2_initrd(efi_load_file_protocol *self, efi_device_path
 efi_device_path *efi_initrd_option_path(const efi_device_path *file) { return efi_dp_append(&kMark.vendor.dp, file); }
 
 efi_status_t efi_initrd_register() {
-  (void)efi_initrd_deregister();  // that of an option which was tried before; a new one is made anyway
+  // Removes the RAM disk's handle of a boot option that was tried before. Errors are ignored: if the handle still
+  // exists, the installation below fails.
+  (void)efi_initrd_deregister();
   PoolPtr<efi_device_path> path{efi_get_dp_from_boot(&efi_lf2_initrd_guid)};
-  if (!path) return EFI_SUCCESS;  // a start without one
+  if (!path) return EFI_SUCCESS;  // the option has no RAM disk
   if (!OpenInitrd{path.get()}.get()) return EFI_NOT_FOUND;
   return efi_install_multiple_protocol_interfaces(&efi_initrd_handle, &efi_guid_device_path, &dp_lf2_handle,
                                                   &efi_guid_load_file2_protocol, &efi_lf2_protocol, nullptr);

@@ -1,11 +1,12 @@
-// The initial RAM disk that a boot option names, for the Linux kernel that is being started.
+// Provides the initial RAM disk that is named in a boot option to the Linux kernel being started.
 #pragma once
 
 #include "efi/api/device_path.h"
 
 namespace tarn {
 
-// How a boot option names the file: behind the node that the kernel looks for. Pool memory, or null.
+// The path that names the RAM disk in a boot option: `file` after the vendor node that marks it. Returns pool memory,
+// or null.
 efi_device_path *efi_initrd_option_path(const efi_device_path *file);
 
 [[nodiscard]] efi_status_t efi_initrd_register();

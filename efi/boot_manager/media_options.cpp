@@ -1,4 +1,4 @@
-// Boot options that the firmware makes by itself: one for each medium with a file system, as long as it is there.
+// Boot options that the firmware creates automatically: one for each present medium with a file system.
 #include <algorithm>
 
 #include "efi/boot_manager/boot_manager.h"
@@ -34,7 +34,7 @@ class MediaOptions {
     return EFI_SUCCESS;
   }
 
-  // Whether a stored option is one of these.
+  // Whether a stored option belongs to one of these media. If so, it doesn't have to be stored again.
   bool recognise(ByteView value) {
     for (size_t i = 0; i < count_; i++) {
       if (!std::ranges::equal(value, bytes_at(options_[i].value, options_[i].size))) continue;
@@ -53,7 +53,7 @@ class MediaOptions {
   }
 
  private:
-  // False only without memory: a volume without path or name is left out.
+  // Returns false only if memory runs out. Volumes without a path or name are skipped.
   bool add(efi_handle_t volume) {
     char device_name[16];
     auto *path = efi_interface<efi_device_path>(volume, efi_guid_device_path);
@@ -85,7 +85,8 @@ class MediaOptions {
     status = efi_set_variable_int(name, &efi_global_variable_guid, kLastingVariable, option.size, option.value, false);
     if (status != EFI_SUCCESS) return status;
     status = efi_bootmgr_append_bootorder(u16(index));
-    // An option that stays behind is found again the next time.
+    // Later updates would find the option, and never add it to the boot order. So it is deleted again. If that fails,
+    // too, the user can still add it in the "Change Boot Order" menu.
     if (status != EFI_SUCCESS) (void)efi_set_variable_int(name, &efi_global_variable_guid, 0, 0, nullptr, false);
     return status;
   }
@@ -94,7 +95,7 @@ class MediaOptions {
   size_t count_ = 0;
 };
 
-// The number of a stored option whose medium is gone; nothing when there is none.
+// Returns the number of a stored option whose medium is gone, or nothing if there is none.
 std::optional<u16> find_stale(MediaOptions &options, efi_status_t *status) {
   VariableNames names;
   while (names.next()) {
@@ -126,7 +127,7 @@ efi_status_t efi_bootmgr_update_media_device_boot_option() {
   MediaOptions options;
   efi_status_t status = options.build(volumes.get(), count);
   if (status != EFI_SUCCESS) return status;
-  // Each deletion changes what is walked through, so the search begins anew.
+  // Deleting an option changes the list of variables, so the search starts again each time.
   while (auto stale = find_stale(options, &status))
     if (efi_status_t failure = efi_bootmgr_delete_boot_option(*stale); failure != EFI_SUCCESS) return failure;
   return status == EFI_SUCCESS ? options.store_missing() : status;

@@ -1,5 +1,5 @@
-// Takes a capsule apart and hands each payload to the protocol instance that knows its sort of firmware. Capsules come
-// from disks and applications: no number in them leads outside.
+// Parses a capsule, and passes each payload to the protocol instance that handles this type of firmware. Capsules come
+// from disks and applications, so all offsets and sizes are checked.
 #include "common/console/log.h"
 #include "drivers/core/device.h"
 #include "efi/api/signature.h"
@@ -50,7 +50,8 @@ efi_status_t accept_firmware(ByteView image_type) {
     log_err(LOGC_EFI, "Unable to set the Accept bit for the image %pUs\n", &*type);
     return fwu_to_efi_error(error);
   }
-  // It was accepted in time, even if this start was one too many.
+  // This boot may have exceeded the trial limit, which has made the other bank active again. The operating system
+  // accepted the firmware before this boot, so the running bank becomes the active one.
   if (active != running)
     if (int error = fwu_set_active_index(running)) return fwu_to_efi_error(error);
   return fwu_state_machine_updates(false, running) ? EFI_DEVICE_ERROR : EFI_SUCCESS;
@@ -75,7 +76,7 @@ efi_firmware_management_protocol *find_fmp(const efi_handle_t *handles, size_t c
   return nullptr;
 }
 
-// What follows the authentication header of an image. Nobody says which key would be the right one.
+// Skips the authentication header of an image. It isn't verified, because there is no trusted key for firmware.
 efi_status_t skip_authentication(ByteView *image) {
   Reader in{*image};
   auto header = in.take<efi_firmware_image_authentication>();
@@ -131,7 +132,7 @@ efi_status_t apply_items(const Update &update, ByteView body) {
   auto header = in.take<efi_firmware_management_capsule_header>();
   if (!header) return not_enough_data();
   if (header->version != 1) return EFI_UNSUPPORTED;
-  // Whatever succeeds starts the other bank, so what brings no firmware must not.
+  // A capsule without payloads must fail: after success the board would switch to the other bank, which wasn't updated.
   if (!header->payload_item_count || !in.skip(header->embedded_driver_count * sizeof(le64))) return not_enough_data();
   for (uint i = 0; i < header->payload_item_count; i++) {
     auto offset = in.take<le64>();

@@ -1,4 +1,4 @@
-// Updates of the firmware: capsules from a disk or from memory, and what can be updated.
+// Firmware updates: applying capsules from a disk or from memory, and listing what can be updated.
 #pragma once
 
 #include "efi/api/capsule.h"
@@ -7,19 +7,21 @@ namespace tarn {
 
 // --- Capsules ---
 
-// The new firmware is only kept when the operating system accepts it.
+// The new firmware is on trial: it is only kept if the operating system accepts it.
 constexpr u32 CAPSULE_FLAGS_ON_TRIAL = 0x8000;
-// Capsules without a payload end a trial, in one way or the other.
+// Capsules with these GUIDs bring no firmware. They end a trial by accepting the new firmware, or by going back to the
+// old one.
 inline constexpr efi_guid_t fwu_guid_os_request_fw_accept = "0c996046-bcc0-4d04-85ec-e1fcedf1c6f8"_guid;
 inline constexpr efi_guid_t fwu_guid_os_request_fw_revert = "acd58b4b-c0e8-475f-99b5-6b3f7e07aaf0"_guid;
 bool fwu_empty_capsule(const efi_capsule_header *capsule);
 
-// Applies one capsule, whose stated size must be there.
+// Applies one capsule. All its `capsule_image_size` bytes must be in memory.
 [[nodiscard]] efi_status_t efi_capsule_update_firmware(efi_capsule_header *capsule_data);
-// Applies capsules in memory; the list of their pieces is not needed.
+// Applies capsules in memory. `scatter_gather_list` is ignored.
 [[nodiscard]] efi_status_t efi_update_capsule(efi_capsule_header **capsule_header_array, size_t capsule_count,
                                               u64 scatter_gather_list);
-// Applies the files that an operating system has left, if it asked for that, and restarts the board.
+// If an operating system has requested it, applies the capsule files that it has stored on the boot disk, and resets
+// the board.
 [[nodiscard]] efi_status_t efi_launch_capsules();
 
 // --- What can be updated ---
@@ -27,7 +29,8 @@ bool fwu_empty_capsule(const efi_capsule_header *capsule);
 [[nodiscard]] efi_status_t efi_load_capsule_drivers();
 extern efi_firmware_management_protocol efi_fmp_fit;
 
-// The table for operating systems, kept up to date whenever another protocol instance appears.
+// The ESRT, which tells operating systems what firmware can be updated. It is rebuilt whenever another instance of the
+// firmware management protocol is installed.
 [[nodiscard]] efi_status_t efi_esrt_register();
 [[nodiscard]] efi_status_t efi_esrt_populate();
 

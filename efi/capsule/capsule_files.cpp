@@ -21,7 +21,7 @@ bool device_is_present_and_system_part(efi_device_path *dp) {
   return efi_dp_find_obj(dp, nullptr, nullptr) && efi_dp_find_obj(dp, &efi_system_partition_guid, &rest);
 }
 
-// The device of an active boot option; null without one, or when memory runs out.
+// The device of a boot option; null if there is no such active option, or if memory runs out.
 PoolPtr<efi_device_path> get_dp_device(u16 option) {
   OptionName name;
   efi_create_indexed_name(name, sizeof name, "Boot", option);
@@ -51,7 +51,7 @@ PoolPtr<efi_device_path> find_boot_device() {
 
 void close(efi_file_handle *file) { efi_call(file->close, file); }
 
-// The next entry of a folder; null at its end or when something fails.
+// The next directory entry; null at the end or after an error.
 PoolPtr<efi_file_info> read_entry(efi_file_handle *folder) {
   size_t room = 256;
   for (;;) {
@@ -114,7 +114,7 @@ efi_file_handle *CapsuleFiles::open(size_t index, u64 mode) {
 efi_status_t CapsuleFiles::read(size_t index, PoolPtr<efi_capsule_header> *capsule) {
   efi_file_handle *file = open(index, EFI_FILE_MODE_READ);
   if (!file) return EFI_NOT_FOUND;
-  // The position behind the last byte is the size.
+  // Setting this position moves to the end of the file, which gives its size.
   u64 size = 0;
   efi_status_t status = efi_call(file->setpos, file, ~u64{0});
   if (status == EFI_SUCCESS) status = efi_call(file->getpos, file, &size);
@@ -126,7 +126,7 @@ efi_status_t CapsuleFiles::read(size_t index, PoolPtr<efi_capsule_header> *capsu
   }
   close(file);
   if (status != EFI_SUCCESS) return status;
-  // A file that was cut short must not be taken for more than it is.
+  // Rejects truncated files: the capsule must not be larger than what was read.
   return done < sizeof(efi_capsule_header) || done < (*capsule)->capsule_image_size ? EFI_INVALID_PARAMETER
                                                                                     : EFI_SUCCESS;
 }

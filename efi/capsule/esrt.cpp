@@ -1,4 +1,4 @@
-// The table that tells operating systems which firmware there is, and in which version.
+// The EFI System Resource Table (ESRT), which tells operating systems what firmware is installed, and in which version.
 #include <algorithm>
 
 #include "common/console/log.h"
@@ -30,7 +30,8 @@ efi_status_t efi_esrt_allocate_install(u32 num_entries) {
   return EFI_SUCCESS;
 }
 
-// One entry for each sort of firmware. What doesn't fit any more has appeared since the counting.
+// Adds or replaces the entry for this type of firmware. If the table is full, the image has appeared after the images
+// were counted, and is left out.
 void add_image(const efi_firmware_image_descriptor &image, u32 version) {
   efi_system_resource_entry *end = esrt->entries + esrt->fw_resource_count;
   efi_system_resource_entry *entry =

@@ -1,5 +1,5 @@
-// Inside this folder: what an instance of the firmware management protocol says about its images. It may belong to an
-// application, and may be older than this standard.
+// Private to this folder: the image descriptors of an instance of the firmware management protocol. The instance may
+// belong to an application, and use an older version of the descriptor.
 #pragma once
 
 #include "efi/api/capsule.h"

@@ -1,5 +1,5 @@
-// The firmware management protocol of this board. Its images come as FIT packages, whose parts go to the places that
-// they name.
+// This board's firmware management protocol. An update is a FIT image, whose parts are written to the destinations that
+// it names.
 #include <cstring>
 
 #include <libfdt.h>
@@ -21,7 +21,7 @@
 namespace tarn {
 namespace {
 
-// In front of the package, when its maker numbers versions.
+// Optional header before the package, which is a FIT image. The header gives the package's version.
 struct fmp_payload_header {
   u8 signature[4];
   le32 header_size, fw_version, lowest_supported_version;
@@ -53,7 +53,7 @@ void set_installed_version(const efi_guid_t &type, u32 version) {
   StateName name;
   name_state(name, kOnlyImage);
   fmp_state state{.fw_version = version};
-  // The firmware is in place by now, and an update that succeeded must not be reported as failed.
+  // Errors are ignored: the firmware is already written, and a successful update must not be reported as failed.
   (void)efi_set_variable_int(name, &type, EFI_VARIABLE_READ_ONLY | kLastingVariable, sizeof state, &state, false);
 }
 
@@ -63,7 +63,7 @@ const efi_guid_t *efi_firmware_get_image_type_id() {
   return nullptr;
 }
 
-// The board's maker may forbid old versions in the control tree.
+// The board's manufacturer can set a lowest supported version in the control device tree. It is 0 if there is none.
 void efi_firmware_get_lsv_from_dtb(u8 image_index, const efi_guid_t *image_type_id, u32 *lsv) {
   *lsv = 0;
   const void *tree = gd->fdt_blob;
@@ -119,7 +119,7 @@ efi_status_t efi_firmware_get_image_info(efi_firmware_management_protocol *, siz
   return EFI_SUCCESS;
 }
 
-// The package behind its header, which may be missing; nothing when it isn't all there.
+// Returns the package without its optional header, or nothing if it is invalid or incomplete.
 std::optional<ByteView> take_package(ByteView image, u32 *version) {
   *version = 0;
   Reader in{image};
@@ -138,7 +138,7 @@ std::optional<ByteView> take_package(ByteView image, u32 *version) {
   return image;
 }
 
-// Within a capsule a package may begin anywhere, but it is only read from an even place.
+// A package in a capsule may be unaligned, but fit_update() needs it at a multiple of 8 bytes.
 efi_status_t write_package(ByteView package) {
   PoolPtr<u8> aligned;
   if (reinterpret_cast<ulong>(package.data()) % sizeof(u64)) {

@@ -1,4 +1,5 @@
-// Applies the capsules that an operating system has left on the boot disk, notes how each of them went, and restarts.
+// Applies the capsules that an operating system has stored on the boot disk, records the result of each, and resets the
+// board.
 #include "common/console/log.h"
 #include "common/text/charset.h"
 #include "drivers/core/device.h"
@@ -19,9 +20,9 @@ namespace {
 constexpr uint kNoIndex = 0xffff;
 
 using CapsuleName = char16_t[sizeof "Capsule0000"];
-constexpr size_t kStoredNameSize = sizeof(CapsuleName) - sizeof(char16_t);  // without an end
+constexpr size_t kStoredNameSize = sizeof(CapsuleName) - sizeof(char16_t);  // without a terminator
 
-// The number in a variable that holds a name such as Capsule000F.
+// The index in a variable whose value is a name such as Capsule000F; kNoIndex if it is missing or invalid.
 uint get_capsule_index(const char16_t *variable_name) {
   CapsuleName name{};
   size_t size = kStoredNameSize;
@@ -53,7 +54,7 @@ void set_capsule_result(uint index, const efi_capsule_header &capsule, efi_statu
                                               EFI_VARIABLE_READ_ONLY | kLastingVariable, kStoredNameSize, name, false));
 }
 
-// Whether the operating system asked for it. It asks once.
+// Whether the operating system has requested that capsules are applied. Clears the request, which is for one boot only.
 bool take_request() {
   u64 indications;
   u32 attributes;
@@ -67,7 +68,7 @@ bool take_request() {
   if (efi_set_variable_int(kName, &efi_global_variable_guid, attributes, size, &indications, false) == EFI_SUCCESS &&
       !efi_var_change_got_lost())
     return true;
-  // Each start would update and restart again.
+  // Don't apply anything if the request can't be cleared: every boot would update and reset the board again.
   log_err(LOGC_EFI, "Setting %ls failed\n", kName);
   return false;
 }
@@ -107,7 +108,8 @@ Outcome apply_files(CapsuleFiles &files) {
   return outcome;
 }
 
-// The bank that was written is the one to start next. It is marked as being on trial before anybody can start it.
+// Makes the updated bank the active one. Its state (on trial or accepted) is stored first, so that the bank is never
+// booted with an outdated state.
 void change_banks(const Outcome &outcome) {
   if (outcome.ended_trial) return;
   uint bank;

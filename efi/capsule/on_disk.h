@@ -1,4 +1,4 @@
-// Inside this folder: the capsules that an operating system has left on a disk.
+// Private to this folder: the capsules that an operating system has stored on a disk.
 #pragma once
 
 #include "common/heap/growing_array.h"
@@ -8,7 +8,8 @@
 
 namespace tarn {
 
-// The volume of the disk that will be booted: null when there is none, which is no failure.
+// Opens the volume with the capsules on the disk that will be booted. If there is none, returns EFI_SUCCESS and a null
+// volume.
 [[nodiscard]] efi_status_t open_boot_volume(efi_file_handle **volume);
 
 // The files of the capsule folder, in the order of their names.
@@ -18,7 +19,7 @@ class CapsuleFiles {
   CapsuleFiles(const CapsuleFiles &) = delete;
   ~CapsuleFiles();
 
-  [[nodiscard]] bool list();  // false without a folder or memory
+  [[nodiscard]] bool list();  // false if there is no such folder or memory runs out
   size_t count() const { return names_.size(); }
   const char16_t *name(size_t index) const { return names_[index]; }
   [[nodiscard]] efi_status_t read(size_t index, PoolPtr<efi_capsule_header> *capsule);

@@ -1,4 +1,4 @@
-// Comparing texts, matching file names, and the names of FAT, for applications.
+// Comparing strings, matching file name patterns and converting FAT names, for applications.
 #include "efi/collation/collation.h"
 
 #include <cstring>
@@ -19,7 +19,8 @@ ptrdiff_t efi_stri_coll(efi_unicode_collation_protocol *, char16_t *s1, char16_t
 
 s32 next_lower(const char16_t **text) { return utf_to_lower(utf16_get(text)); }
 
-// The set of characters behind "[": whether `c` is in it. `*pattern` moves behind "]"; null when it never ends.
+// Whether `c` is in the set of characters that follows "[". Moves `*pattern` past the "]", or sets it to null if the
+// set is malformed.
 bool in_set(s32 c, const char16_t **pattern) {
   s32 first = next_lower(pattern);
   if (first == ']' || !first) return *pattern = nullptr, false;
@@ -37,7 +38,7 @@ bool in_set(s32 c, const char16_t **pattern) {
   return found;
 }
 
-// Remembers the last "*": to give it one character more is all that ever has to be tried again.
+// After a mismatch, only the last "*" has to be retried, with one more character.
 bool metai_match(const char16_t *string, const char16_t *pattern) {
   const char16_t *retry_string = nullptr, *retry_pattern = nullptr;
   while (*string || *pattern) {

@@ -1,4 +1,4 @@
-// Comparing texts for applications.
+// Comparing strings, matching file name patterns and converting FAT names, for applications.
 #pragma once
 
 #include "efi/api/unicode_collation.h"

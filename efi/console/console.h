@@ -11,12 +11,12 @@ extern efi_simple_text_output_protocol efi_con_out;
 extern efi_simple_text_input_protocol efi_con_in;
 extern efi_simple_text_input_ex_protocol efi_con_in_ex;
 
-// During start-up: the protocols on the firmware's handle.
+// Installs the console's protocols on the firmware's handle, during start-up.
 [[nodiscard]] efi_status_t efi_console_register();
-// Programs that wait for keys and are gone.
+// Removes the key notifications whose functions are in memory that a program has given up.
 void efi_forget_keys(const GivenUpMemory &memory);
-// Asks the terminal for its size, once, when the first program or menu is about to need it: what a user types in the
-// meantime may get lost.
+// Determines the console's size, once. Call it only when a program or menu needs the size: a terminal has to be asked
+// for it, and keys that are typed meanwhile may get lost.
 void efi_setup_console_size();
 
 using efi_console_filter_func = efi_status_t (*)(efi_input_key *key);

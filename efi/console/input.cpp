@@ -1,4 +1,5 @@
-// Keys for applications. One key is held at a time; applications that asked for a key are told before anybody reads it.
+// Keyboard input for applications. One key is buffered; applications that registered for it are notified before
+// anything can read it.
 #include "common/console/console.h"
 #include "common/heap/heap.h"
 #include "common/text/format.h"
@@ -18,13 +19,13 @@ namespace {
 efi_key_data next_key;
 bool key_available;
 
-// --- Applications that wait for certain keys ---
+// --- Notifications of certain keys ---
 
 struct efi_cin_notify_function {
   list_head link;
   efi_key_data key;
   efi_status_t (*function)(efi_key_data *key);
-  bool removed;  // while the list is being walked
+  bool removed;  // freed as soon as nothing iterates over the list
 };
 constinit list_head cin_notify_functions = {&cin_notify_functions, &cin_notify_functions};
 int walkers;
@@ -113,7 +114,7 @@ efi_status_t efi_cin_read_key_stroke(efi_simple_text_input_protocol *self, efi_i
   return EFI_SUCCESS;
 }
 
-// The letter that was pressed together with the control key.
+// Converts a control character to the letter that was pressed together with the control key.
 char16_t letter_of(const efi_key_data &data) {
   constexpr u32 kShift = EFI_LEFT_SHIFT_PRESSED | EFI_RIGHT_SHIFT_PRESSED;
   char16_t c = data.key.unicode_char;
@@ -136,11 +137,11 @@ efi_status_t efi_cin_read_key_stroke_ex(efi_simple_text_input_ex_protocol *self,
 
 efi_status_t efi_cin_set_state(efi_simple_text_input_ex_protocol *, const u8 *) { return EFI_UNSUPPORTED; }
 
-// --- Being woken ---
+// --- Events and handles ---
 
 void efi_key_notify(efi_event *, void *) { efi_cin_check(); }
 
-// The serial console's own handle tells applications where the text goes.
+// The serial console gets a handle of its own, whose device path tells applications where the text output goes.
 efi_status_t register_uart() {
   static efi_handle_t uart_obj;
   efi_device_path *path = efi_dp_from_uart();

@@ -1,4 +1,4 @@
-// Keys, as terminals send them: characters, control characters, and escape sequences for the others.
+// Decodes what terminals send for keys: characters, control characters, and escape sequences for all other keys.
 #include <algorithm>
 
 #include "common/console/console.h"
@@ -29,11 +29,10 @@ enum ScanCode : u16 {
 constexpr char kEscape = 0x1b;
 constexpr ulong kSequencePatienceUs = 10'000;
 
-// The characters of a sequence follow each other at once. A sequence that is cut short reads as ESC, which is none of
-// them.
+// The next character of an escape sequence. If none arrives in time, returns ESC, which can't be part of a sequence.
 char next() { return term_get_char(kSequencePatienceUs).value_or(kEscape); }
 
-// Terminals count the combinations of modifiers from 1.
+// `modifiers` is a bit mask plus 1, as terminals send it, or 0 if they sent none.
 u32 shift_state(int modifiers) {
   u32 state = EFI_SHIFT_STATE_VALID;
   if (!modifiers) return state;
@@ -47,7 +46,7 @@ u32 shift_state(int modifiers) {
 
 struct Decoded {
   u16 scan_code;
-  char last;  // the character, when there is no scan code
+  char last;  // the character, if there is no scan code
   u32 shift;
 };
 
@@ -57,7 +56,7 @@ u16 cursor_key(char c) {
   return c == 'H' ? kHome : kNoScanCode;
 }
 
-// ESC [ number, then "~", or what some terminals send instead when a modifier is held.
+// Keys sent as ESC [ number, followed by "~" or by another character that some terminals send while a modifier is held.
 u16 numbered_key(int number) {
   switch (number) {
     case 1: return kHome;
@@ -73,7 +72,8 @@ u16 numbered_key(int number) {
   }
 }
 
-// ESC [, then perhaps numbers with ";" between them, of which the second tells the modifiers, and what ends it.
+// What follows ESC [: optional numbers separated by ";", the second of which gives the modifiers, and a final
+// character.
 std::optional<Decoded> bracket_sequence() {
   int numbers[2] = {}, separators = 0;
   bool numbered = false;
@@ -83,7 +83,7 @@ std::optional<Decoded> bracket_sequence() {
     if (c == ';') separators++;
     else if (separators < 2) numbers[separators] = std::min(numbers[separators] * 10 + c - '0', 9999);
   }
-  if (c == 'R' && separators == 1) return {};  // the terminal's size, asked for earlier
+  if (c == 'R' && separators == 1) return {};  // a late answer to the request for the terminal's size
   u16 key = is_letter(c) ? cursor_key(c) : numbered_key(numbers[0]);
   return Decoded{key, c, numbered ? shift_state(numbers[1]) : 0};
 }
@@ -106,7 +106,7 @@ std::optional<Decoded> escape_sequence() {
   return Decoded{kNoScanCode, *c, EFI_SHIFT_STATE_VALID | EFI_LEFT_ALT_PRESSED};
 }
 
-// Of the control characters some have keys of their own.
+// Whether a control character is typed with the control key. Some, such as Tab, have keys of their own.
 bool needs_control_key(char16_t c) { return c && c < ' ' && c != '\b' && c != '\t' && c != '\n' && c != '\r'; }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// A line of text from the user, for menus.
+// Reads a line of text from the user, for menus.
 #include "common/text/format.h"
 #include "common/time/timing.h"
 #include "efi/console/console.h"
@@ -31,7 +31,7 @@ efi_status_t efi_console_get_u16_string(efi_simple_text_input_protocol *cin, cha
     efi_input_key key = wait_for_key(cin);
     if (key.unicode_char == '\b') {
       if (length) buf[--length] = 0;
-      printf("\x1b[%d;%dH%ls \b", row, col, buf);  // displays can't clear the rest of a line
+      printf("\x1b[%d;%dH%ls \b", row, col, buf);  // the space erases the character: displays ignore \x1b[0K
       continue;
     }
     if (key.unicode_char == '\r') {

@@ -1,4 +1,4 @@
-// What the parts of the console share.
+// What the source files of the console share.
 #pragma once
 
 #include <optional>
@@ -7,10 +7,11 @@
 
 namespace tarn {
 
-// Reads a key's characters, of which one is ready. Nothing when they make no key.
+// Reads and decodes a key whose first character is available. Returns nothing if the characters aren't a key.
 std::optional<efi_key_data> read_key();
 
-// Holds one key at most: decodes what the user has typed and tells those who wait.
+// If no key is buffered and the user has typed one, reads it and notifies the applications that registered for it.
+// Signals `wait_for_key` as long as a key is buffered.
 void efi_cin_check();
 
 }  // namespace tarn

@@ -45,7 +45,7 @@ void use_default_colours() {
   printf("\x1b[0;37;40m");
 }
 
-// Where the cursor is after a character.
+// Updates the cursor's position after a character was written.
 void follow(char16_t unit) {
   constexpr char16_t kHighSurrogates = 0xd800, kLowSurrogates = 0xdc00;
   simple_text_output_mode &mode = efi_con_mode;
@@ -139,7 +139,7 @@ std::optional<Size> size_of_display() {
 
 constexpr ulong kPatienceUs = 100'000;
 
-// A number up to its terminator.
+// Reads a number and its terminator.
 std::optional<size_t> read_number(char terminator) {
   size_t number = 0;
   while (true) {
@@ -153,7 +153,7 @@ std::optional<size_t> read_number(char terminator) {
 std::optional<Size> ask_terminal() {
   printf(
       "\x1b"
-      "7\x1b[r\x1b[999;999H\x1b[6n");  // the cursor stops at the last corner
+      "7\x1b[r\x1b[999;999H\x1b[6n");  // the cursor stops at the bottom right corner, whose position is then requested
   std::optional<size_t> rows, columns;
   if (term_get_char(kPatienceUs) == '\x1b' && term_get_char(kPatienceUs) == '[') rows = read_number(';');
   if (rows) columns = read_number('R');
@@ -182,7 +182,7 @@ void efi_setup_console_size() {
   static bool known;
   if (known) return;
   std::optional<Size> size = size_of_display();
-  if (!size && tstc()) return;  // somebody has typed ahead: an answer could not be told from that
+  if (!size && tstc()) return;  // the terminal's answer couldn't be told from keys that were typed ahead
   known = true;
   if (!size) size = ask_terminal();
   if (!size || !size->rows || !size->columns) return;

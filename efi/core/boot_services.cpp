@@ -1,4 +1,4 @@
-// The table of boot services: doors to the loader's functions, and those services that are no more than a few lines.
+// The table of boot services, and those services that consist of only a few lines.
 #include "efi/core/boot_services.h"
 
 #include <algorithm>
@@ -43,14 +43,14 @@ efi_status_t signal_event(efi_event *event) {
   return EFI_SUCCESS;
 }
 
-// Whether the event was signalled, which it then no longer is.
+// Whether the event was signalled. Clears the signal.
 bool take_signal(efi_event *event) { return std::exchange(event->is_signaled, false); }
 
 efi_status_t efi_check_event(efi_event *event) {
   efi_timer_check();
   if (efi_is_event(event) != EFI_SUCCESS || event->type & EVT_NOTIFY_SIGNAL) return EFI_INVALID_PARAMETER;
   if (take_signal(event)) return EFI_SUCCESS;
-  efi_queue_event(event);  // such an event looks at its source when it is asked for
+  efi_queue_event(event);  // runs the notification function, which may signal the event
   return efi_is_event(event) == EFI_SUCCESS && take_signal(event) ? EFI_SUCCESS : EFI_NOT_READY;
 }
 
@@ -77,7 +77,7 @@ efi_status_t efi_reinstall_protocol_interface(efi_handle_t handle, const efi_gui
                                               void *new_interface) {
   if (efi_status_t status = efi_uninstall_protocol(handle, protocol, old_interface, true)) return status;
   if (efi_status_t status = efi_add_protocol(handle, protocol, new_interface)) return status;
-  (void)efi_connect_controller(handle, nullptr, nullptr, true);  // there need not be a driver for it
+  (void)efi_connect_controller(handle, nullptr, nullptr, true);  // it fails if there is no driver for the protocol
   return EFI_SUCCESS;
 }
 
@@ -89,7 +89,7 @@ efi_status_t efi_handle_protocol(efi_handle_t handle, const efi_guid_t *protocol
   return efi_open_protocol(handle, protocol, interface, efi_root, nullptr, EFI_OPEN_PROTOCOL_BY_HANDLE_PROTOCOL);
 }
 
-// C has no way to hand on arguments of unknown number, so these two open their door by themselves.
+// efi_service can't wrap functions with variable arguments, so these two create their EfiEntry themselves.
 efi_status_t efi_install_multiple_protocol_interfaces_ext(efi_handle_t *handle, ...) {
   EfiEntry entry;
   ProtocolPairs pairs;

@@ -1,4 +1,4 @@
-// The table of boot services, and those that are no more than a few lines.
+// The table of boot services.
 #pragma once
 
 #include "efi/api/boot_services.h"

@@ -1,5 +1,5 @@
-// Crossing the border between the loader and an application. The loader keeps the address of its global data in a
-// register that applications may use for themselves, so each crossing exchanges it.
+// Calls between the loader and applications. The loader keeps the address of its global data in register x18, which
+// applications may use for themselves, so each call in either direction exchanges its value.
 #pragma once
 
 #include <utility>
@@ -10,14 +10,15 @@ namespace tarn {
 
 struct global_data;
 
-// The steps themselves. The results tell whether the loader was outside the UEFI layer before, and is now.
+// __efi_entry_check() sets the register for the loader, and returns whether an application's code was running.
+// __efi_exit_check() sets it for an application, and returns whether one is running now.
 bool __efi_entry_check();
 bool __efi_exit_check();
-// The application's value of the register: where the next exit returns to.
+// The application's value of the register, which __efi_exit_check() restores.
 extern global_data *app_gd;
 
-// As long as one lives, the loader works for an application. It remembers that caller's own register value, because an
-// application that is called back in the meantime has another one.
+// Exists while the loader executes a call from an application. It saves the caller's register value, because `app_gd`
+// changes if the loader calls an application's function in the meantime.
 class EfiEntry {
  public:
   EfiEntry() {
@@ -48,11 +49,12 @@ struct EfiService<function> {
 
 }  // namespace detail
 
-// The door to a function for applications: .read = efi_service<read>. The loader itself calls read().
+// The wrapper through which applications call a function: .read = efi_service<read>. The loader itself calls read().
 template <auto function>
 inline constexpr auto efi_service = &detail::EfiService<function>::call;
 
-// Calls a function of an application, or whatever a protocol's record holds.
+// Calls an application's function. Functions in a protocol's structure must be called like this, too, because any of
+// them may be an application's or an efi_service.
 template <class Result, class... Parameters, class... Arguments>
 Result efi_call(Result (*function)(Parameters...), Arguments... arguments) {
   struct Away {

@@ -1,5 +1,5 @@
-// Drivers and the controllers that they serve. Each call of a driver runs an application's code, which may change any
-// list: what is needed from one is copied before.
+// Connects drivers to controllers, and disconnects them. Every call of a driver may run an application's code, which
+// can change any list, so whatever is needed from a list is copied before.
 #include "efi/core/controller.h"
 
 #include <algorithm>
@@ -14,7 +14,7 @@
 namespace tarn {
 namespace {
 
-// Handles found in a controller's openings, each once, in the order found.
+// Handles from the records of a controller's open protocols, without duplicates, in the order found.
 class HandleList {
  public:
   bool reserve(size_t count) {
@@ -33,7 +33,8 @@ class HandleList {
   size_t count_ = 0;
 };
 
-// Collects `pick(opening)` for the openings that `wanted` accepts, on one protocol or on all. False without memory.
+// Goes through the records of who has opened `protocol` on the handle or, if it is null, any protocol. For each record
+// that `wanted` accepts, adds the handle that `pick` returns to the list. Returns false if memory runs out.
 template <class Wanted, class Pick>
 bool collect(HandleList &list, efi_handle_t handle, const efi_guid_t *protocol, Wanted wanted, Pick pick) {
   auto for_each = [&](auto action) {
@@ -77,7 +78,7 @@ bool efi_bind_controller(efi_handle_t controller, efi_handle_t driver, efi_devic
   return status == EFI_SUCCESS;
 }
 
-// The drivers that the caller names come first.
+// Tries the drivers in `preferred` first.
 bool connect_drivers(efi_handle_t controller, efi_handle_t *preferred, efi_device_path *path) {
   size_t count;
   PoolPtr<efi_handle_t> drivers;
@@ -155,7 +156,7 @@ efi_status_t efi_disconnect_all_drivers(efi_handle_t handle, const efi_guid_t *p
   for (efi_handle_t *driver = drivers.end(); driver-- != drivers.begin();) {
     efi_status_t status = efi_disconnect_controller(handle, *driver, child);
     if (status == EFI_SUCCESS) continue;
-    // Whoever no longer wants the device stays away.
+    // Reconnects the drivers that were disconnected, as far as they still support the device.
     for (; *driver; ++driver) (void)efi_connect_controller(handle, driver, nullptr, true);
     return status;
   }

@@ -1,4 +1,4 @@
-// Drivers and the controllers that they serve.
+// Connecting drivers to controllers, and disconnecting them.
 #pragma once
 
 #include "efi/core/object.h"
@@ -9,7 +9,7 @@ namespace tarn {
                                                   efi_device_path *remaining_path, bool recursive);
 [[nodiscard]] efi_status_t efi_disconnect_controller(efi_handle_t controller, efi_handle_t driver_image,
                                                      efi_handle_t child);
-// All drivers that opened the protocol, or any protocol when `protocol` is null.
+// Disconnects all drivers that have opened the protocol, or any protocol if `protocol` is null.
 [[nodiscard]] efi_status_t efi_disconnect_all_drivers(efi_handle_t handle, const efi_guid_t *protocol,
                                                       efi_handle_t child);
 

@@ -1,5 +1,5 @@
-// Events and their notifications. A notification runs code of an application, which may close any event. So whoever
-// walks a list only queues, and the queue is worked off when the walk is over.
+// Events and their notifications. A notification function may belong to an application, and may close any event. Code
+// that iterates over a list therefore only queues notifications, and the queue is processed afterwards.
 #include "efi/core/event.h"
 
 #include "common/time/cyclic.h"
@@ -12,7 +12,8 @@
 
 namespace tarn {
 
-// Events of one kind outlive the loader: an operating system's change of addresses is announced through this list.
+// In run-time memory, because events for SetVirtualAddressMap() are signalled through this list when the loader has
+// already ended.
 EFI_RUNTIME_DATA constinit list_head efi_events = {&efi_events, &efi_events};
 constinit size_t efi_tpl = TPL_APPLICATION;
 constinit bool timers_enabled = true;
@@ -30,7 +31,7 @@ void leave_queue(efi_event *event) {
   event->queue_link = {};
 }
 
-// Behind all that are as urgent.
+// Inserts the event after all others of the same or a higher priority.
 void enter_queue(efi_event *event) {
   if (!event->notify_function || is_queued(event)) return;
   for (efi_event &other : list_range<&efi_event::queue_link>(&efi_event_queue)) {
@@ -63,7 +64,7 @@ bool is_known_type(u32 type) {
   }
 }
 
-// Whether the timer has run out just now. It is set for its next time.
+// Whether the timer has expired. If so, a periodic timer is set to its next expiry, and any other is stopped.
 bool timer_fires(efi_event &event, u64 now) {
   if (!timers_enabled || !(event.type & EVT_TIMER) || event.trigger_next > now) return false;
   if (event.trigger_type == EFI_TIMER_STOP) return false;
@@ -72,7 +73,7 @@ bool timer_fires(efi_event &event, u64 now) {
   return true;
 }
 
-// Of a kind that can't be made without a function.
+// Finds an event whose function efi_close_events() has removed. All other events for notifications have a function.
 efi_event *find_silenced() {
   for (efi_event &event : all_events()) {
     if (event.type & (EVT_NOTIFY_WAIT | EVT_NOTIFY_SIGNAL) && !event.notify_function) return &event;
@@ -183,7 +184,8 @@ void efi_timer_check() {
   schedule();
 }
 
-// Closing an event signals others, as it frees memory: so first all are silenced.
+// Closing an event frees memory, which signals the events for changes of the memory map. The program's functions must
+// not be called any more, so they are removed from all events first.
 void efi_close_events(const GivenUpMemory &memory) {
   for (efi_event &event : all_events()) {
     if (!memory.holds(reinterpret_cast<const void *>(event.notify_function))) continue;

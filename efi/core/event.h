@@ -1,5 +1,5 @@
-// Events, their notifications and timers. Nothing interrupts the loader: time passes for an application when a service
-// looks at the clock.
+// Events, their notifications and timers. There are no interrupts: timers only expire when a service calls
+// efi_timer_check().
 #pragma once
 
 #include "efi/api/boot_services.h"
@@ -23,7 +23,7 @@ struct efi_event {
   bool is_signaled;
 };
 
-// In the run-time section, where code must not look its address up in a table.
+// Hidden, because code in the run-time section must not load addresses from the global offset table.
 [[gnu::visibility("hidden")]] extern list_head efi_events;
 extern size_t efi_tpl;
 extern bool timers_enabled;
@@ -31,20 +31,22 @@ extern bool timers_enabled;
 [[nodiscard]] efi_status_t efi_create_event(u32 type, size_t notify_tpl, efi_notify_function function, void *context,
                                             const efi_guid_t *group, efi_event **event);
 efi_status_t efi_close_event(efi_event *event);
-[[nodiscard]] efi_status_t efi_set_timer(efi_event *event, efi_timer_delay type, u64 trigger_time);  // 100 ns
+// `trigger_time` is in units of 100 ns.
+[[nodiscard]] efi_status_t efi_set_timer(efi_event *event, efi_timer_delay type, u64 trigger_time);
 efi_status_t efi_is_event(const efi_event *event);
 void efi_signal_event(efi_event *event);
-// Signals all events of the group; nothing when there is none.
+// Signals all events of the group, if there are any.
 void efi_signal_event_group(const efi_guid_t &group);
-// For those who walk a list: the notifications wait until efi_process_event_queue() is called behind the walk.
+// For code that iterates over a list: signals the event, but leaves the notifications in the queue until
+// efi_process_event_queue() is called afterwards.
 void efi_mark_signaled(efi_event *event);
 void efi_queue_event(efi_event *event);
 void efi_process_event_queue();
-// Fires the timers that are due. Long operations that an application waits for call it.
+// Signals the events of expired timers. Long operations that an application waits for must call it, too.
 void efi_timer_check();
-// Those whose notification function is gone.
+// Closes the events whose notification functions are in memory that a program has given up.
 void efi_close_events(const GivenUpMemory &memory);
-// When the boot services end: only what an operating system's change of addresses signals remains.
+// Called when the boot services end: removes all events except those for SetVirtualAddressMap().
 void efi_drop_boot_events();
 
 }  // namespace tarn

@@ -12,7 +12,7 @@ bool carries(efi_handle_t handle, const efi_guid_t *protocol) {
   return !protocol || efi_search_protocol(handle, protocol, nullptr) == EFI_SUCCESS;
 }
 
-// How a caller learns the size that it needs.
+// Stores the size that is needed in `*size`, and checks whether the caller's buffer was large enough.
 efi_status_t check_room(size_t count, size_t *size, efi_handle_t *buffer) {
   if (!count) return EFI_NOT_FOUND;
   if (!size) return EFI_INVALID_PARAMETER;
@@ -32,7 +32,7 @@ efi_status_t locate_announced(void *key, size_t *size, efi_handle_t *buffer) {
   return EFI_SUCCESS;
 }
 
-// With a registration the handle is the oldest that was announced.
+// Finds the first handle with the protocol or, with a registration, the oldest handle that was announced to it.
 efi_handler *find_handler(const efi_guid_t &protocol, efi_register_notify_event *registration) {
   efi_handler *handler;
   if (registration) {

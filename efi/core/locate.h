@@ -1,4 +1,4 @@
-// What only the table of boot services needs of the search for protocols.
+// Lists the protocols of a handle. The functions that search for handles and protocols are declared in object.h.
 #pragma once
 
 #include "efi/core/object.h"

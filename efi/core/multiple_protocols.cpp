@@ -50,8 +50,8 @@ efi_status_t install_protocols(efi_handle_t *handle, ProtocolPairs &pairs) {
     ++installed;
   }
   if (status != EFI_SUCCESS) {
-    // A handle that the caller brought stays, one made here goes with its last protocol. The caller hears the first
-    // error.
+    // Removes what was installed. A handle that the caller has passed is kept, one that was created here is deleted
+    // with its last protocol. Errors are ignored, because the first one is returned.
     for (; installed; --installed) {
       const efi_guid_t *protocol = next_protocol(again);
       (void)efi_uninstall_protocol(*handle, protocol, va_arg(again.list, void *), given);
@@ -77,7 +77,8 @@ efi_status_t uninstall_protocols(efi_handle_t handle, ProtocolPairs &pairs) {
     ++uninstalled;
     protocol = next;
   }
-  // Back to how it was, as far as possible: the caller hears of a failure anyway.
+  // Reinstalls the protocols that were removed, as far as possible. Errors are ignored, because the caller gets one
+  // anyway.
   for (; status != EFI_SUCCESS && uninstalled; --uninstalled) {
     protocol = next_protocol(again);
     (void)efi_add_protocol(handle, protocol, va_arg(again.list, void *));

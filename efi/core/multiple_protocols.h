@@ -1,4 +1,4 @@
-// The forms of installing protocols that the table of boot services needs beside those of object.h.
+// Installing protocols, for the table of boot services. Other code uses the functions in object.h.
 #pragma once
 
 #include <cstdarg>
@@ -10,7 +10,7 @@ namespace tarn {
 [[nodiscard]] efi_status_t efi_install_protocol_interface(efi_handle_t *handle, const efi_guid_t *protocol,
                                                           int interface_type, void *interface);
 
-// GUIDs and interfaces in turn, ended by a null GUID.
+// Alternating GUIDs and interfaces, terminated by a null GUID pointer.
 struct ProtocolPairs {
   va_list list;
 };

@@ -15,7 +15,7 @@ constinit efi_handle_t efi_root = nullptr;
 
 namespace {
 
-// Openings that only looked at the interface end with the protocol.
+// Removes the records of those openings that don't prevent the protocol from being uninstalled.
 void drop_harmless_openings(efi_handler *handler) {
   for (auto &item : openings(handler)) {
     if (item.info.attributes == EFI_OPEN_PROTOCOL_BY_HANDLE_PROTOCOL ||
@@ -97,11 +97,11 @@ efi_status_t efi_uninstall_protocol(efi_handle_t handle, const efi_guid_t *proto
   if (handler->protocol_interface != interface) return EFI_NOT_FOUND;
   efi_guid_t guid = *protocol;
   if (efi_disconnect_all_drivers(handle, &guid, nullptr) != EFI_SUCCESS) return EFI_ACCESS_DENIED;
-  // The drivers' own code ran: it may have taken the protocol along.
+  // The drivers have run their own code, which may have uninstalled the protocol.
   if (efi_status_t status = efi_search_protocol(handle, &guid, &handler)) return status;
   drop_harmless_openings(handler);
   if (!list_empty(&handler->open_infos)) {
-    (void)efi_connect_controller(handle, nullptr, nullptr, true);  // as many drivers as want it back
+    (void)efi_connect_controller(handle, nullptr, nullptr, true);  // reconnects the drivers that accept it
     return EFI_ACCESS_DENIED;
   }
   release_handler(handler);
@@ -115,14 +115,14 @@ void efi_purge_handle(efi_handle_t handle) {
   free(handle);
 }
 
-// Drivers are asked to let go first, because they run code of their own. Then nothing comes between the question who
-// uses a protocol and its end.
+// Drivers are disconnected first, because that runs their own code. After that, no other code runs between checking
+// that no protocol is in use and removing all of them.
 efi_status_t efi_withdraw_handle(efi_handle_t handle) {
   efi_status_t status =
       efi_search_obj(handle) ? efi_disconnect_all_drivers(handle, nullptr, nullptr) : EFI_INVALID_PARAMETER;
-  // Their code may have taken the handle along.
+  // The drivers may have deleted the handle.
   if (status == EFI_SUCCESS && (!efi_search_obj(handle) || is_in_use(handle))) {
-    (void)efi_connect_controller(handle, nullptr, nullptr, true);  // as many drivers as want it back
+    (void)efi_connect_controller(handle, nullptr, nullptr, true);  // reconnects the drivers that accept it
     status = EFI_ACCESS_DENIED;
   }
   if (status != EFI_SUCCESS) {

@@ -1,5 +1,5 @@
-// The handle database: objects, the protocols installed on them, and who opened which protocol. The loader calls these
-// functions; applications reach them through the doors in boot_services.cpp.
+// The handle database: objects, the protocols installed on them, and records of who opened which protocol. The loader
+// calls these functions directly, applications through the wrappers in boot_services.cpp.
 #pragma once
 
 #include "efi/api/boot_services.h"
@@ -16,7 +16,7 @@ enum efi_object_type : int {
   EFI_OBJECT_TYPE_STARTED_IMAGE,
 };
 
-// A larger object has one as its first member, so that its address is the handle.
+// Larger objects have this as their first member, so that their address is the handle.
 struct efi_object {
   list_head link;
   list_head protocols;
@@ -42,27 +42,28 @@ inline auto protocols_of(efi_handle_t handle) { return list_range<&efi_handler::
 inline auto openings(efi_handler *handler) {
   return list_range<&efi_open_protocol_info_item::link>(&handler->open_infos);
 }
-void drop_opening(efi_open_protocol_info_item *opening);  // without asking those who hold it
-// The firmware's own handle, with the protocols that exist once.
+void drop_opening(efi_open_protocol_info_item *opening);  // without notifying a driver
+// The firmware's own handle, with the protocols that exist only once.
 extern efi_handle_t efi_root;
 
 [[nodiscard]] efi_status_t efi_create_handle(efi_handle_t *handle);
 void efi_add_handle(efi_handle_t handle);
-// The handle itself when it is one, else null.
+// Returns the handle if it is valid, otherwise null.
 efi_handle_t efi_search_obj(efi_handle_t handle);
-// Uninstalls everything and releases the object, which must have come from the heap. When somebody uses a protocol, all
-// stay.
+// Uninstalls all protocols and frees the object, which must be heap memory. If a protocol is in use, everything is kept
+// and an error returned.
 efi_status_t efi_delete_handle(efi_handle_t handle);
-// The same, but the object's memory stays.
+// Like efi_delete_handle(), but doesn't free the object.
 [[nodiscard]] efi_status_t efi_withdraw_handle(efi_handle_t handle);
 void efi_purge_handle(efi_handle_t handle);
 
 [[nodiscard]] efi_status_t efi_search_protocol(efi_handle_t handle, const efi_guid_t *protocol, efi_handler **handler);
 [[nodiscard]] efi_status_t efi_add_protocol(efi_handle_t handle, const efi_guid_t *protocol, void *interface);
-// `preserve` keeps the handle when its last protocol goes.
+// If `preserve` is set, the handle is kept even without any protocols.
 [[nodiscard]] efi_status_t efi_uninstall_protocol(efi_handle_t handle, const efi_guid_t *protocol, void *interface,
                                                   bool preserve);
-// Pairs of GUID and interface, ended by a null GUID. All or nothing.
+// The arguments are pairs of GUID and interface, terminated by a null GUID pointer. If one fails, the others are
+// undone.
 [[nodiscard]] efi_status_t efi_install_multiple_protocol_interfaces(efi_handle_t *handle, ...);
 [[nodiscard]] efi_status_t efi_uninstall_multiple_protocol_interfaces(efi_handle_t handle, ...);
 
@@ -78,11 +79,11 @@ efi_status_t efi_close_protocol(efi_handle_t handle, const efi_guid_t *protocol,
 [[nodiscard]] efi_status_t efi_locate_protocol(const efi_guid_t *protocol, void *registration, void **interface);
 [[nodiscard]] efi_status_t efi_locate_device_path(const efi_guid_t *protocol, efi_device_path **path,
                                                   efi_handle_t *device);
-// The buffer is pool memory.
+// `*buffer` is set to pool memory, which the caller frees.
 [[nodiscard]] efi_status_t efi_locate_handle_buffer_int(efi_locate_search_type type, const efi_guid_t *protocol,
                                                         void *key, size_t *count, efi_handle_t **buffer);
 
-// The interface of a protocol on a handle, without a record of the opening; null when there is none.
+// The interface of a protocol on a handle, without recording that it was opened; null if there is none.
 template <class Interface>
 Interface *efi_interface(efi_handle_t handle, const efi_guid_t &protocol) {
   efi_handler *handler;

@@ -1,4 +1,4 @@
-// Applications can ask to be told when somebody installs a protocol.
+// Notifies applications when a protocol is installed.
 #include "efi/core/protocol_notify.h"
 
 #include "common/heap/owner.h"

@@ -1,4 +1,4 @@
-// Who uses which protocol. Drivers and exclusive users keep others away.
+// Records of who has opened which protocol. Drivers and exclusive users prevent others from opening it.
 #include "common/heap/owner.h"
 #include "efi/core/controller.h"
 #include "efi/core/object.h"
@@ -32,7 +32,8 @@ bool is_installed(const efi_handler *handler) {
   return false;
 }
 
-// Sends away the drivers that share the protocol; false when one of them stays.
+// Disconnects the drivers that have opened the protocol but not exclusively. Returns false if one can't be
+// disconnected, or if the protocol was uninstalled.
 bool disconnect_drivers(efi_handler *handler) {
   for (;;) {
     efi_open_protocol_info_item *driver = nullptr;
@@ -45,8 +46,8 @@ bool disconnect_drivers(efi_handler *handler) {
     if (!driver) return true;
     efi_handle_t controller = driver->info.controller_handle, agent = driver->info.agent_handle;
     if (efi_disconnect_controller(controller, agent, nullptr) != EFI_SUCCESS) return false;
-    if (!is_installed(handler)) return false;  // the driver has taken it along
-    // A driver that says yes and keeps the protocol would be asked for ever.
+    if (!is_installed(handler)) return false;  // the driver has uninstalled the protocol
+    // A driver that reports success but keeps the protocol open would cause an endless loop.
     for (auto &item : openings(handler)) {
       if (&item == driver && item.info.agent_handle == agent && item.info.attributes == kByDriver) return false;
     }

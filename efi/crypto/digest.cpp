@@ -1,4 +1,4 @@
-// Chooses among the digests of boot images and the longer ones that only certificates use.
+// Computes digests for UEFI's signatures: with the algorithms of signed boot images, and with SHA-384 and SHA-512.
 #include "efi/crypto/digest.h"
 
 #include <algorithm>
@@ -12,7 +12,7 @@
 namespace tarn {
 namespace {
 
-// What a signature says about its digest (PKCS#1).
+// How signatures identify their digest algorithm (PKCS#1).
 constexpr u8 sha384_der_prefix[] = {0x30, 0x41, 0x30, 0x0d, 0x06, 0x09, 0x60, 0x86, 0x48, 0x01,
                                     0x65, 0x03, 0x04, 0x02, 0x02, 0x05, 0x00, 0x04, 0x30};
 constexpr u8 sha512_der_prefix[] = {0x30, 0x51, 0x30, 0x0d, 0x06, 0x09, 0x60, 0x86, 0x48, 0x01,

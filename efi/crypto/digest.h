@@ -1,4 +1,4 @@
-// The digests that signatures are made of. These are more than boot images know.
+// The digests that signatures use. There are more of them than for boot images.
 #pragma once
 
 #include "common/hash/hash.h"
@@ -10,11 +10,11 @@ struct checksum_algo;
 
 constexpr size_t kLargestDigest = 64;
 
-// The length of the digest in bytes, 0 when it can't be computed.
+// The length of the digest in bytes, or 0 if the algorithm isn't supported.
 size_t signature_digest_size(const char *name);
-// Digests the regions in order; false when it can't.
+// Computes the digest of the regions, in order. Returns false on failure.
 [[nodiscard]] bool signature_digest(const char *name, const image_region *regions, int count, u8 *digest);
-// How the digest is named in an RSA signature; null when it may not be in one.
+// How an RSA signature identifies the digest; null if signatures must not use it.
 const checksum_algo *signature_checksum_algo(const char *name);
 
 }  // namespace tarn

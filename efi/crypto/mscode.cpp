@@ -1,4 +1,4 @@
-// Reads the content that is signed for a program.
+// Parses the signed content in the signature of a program.
 #include "efi/crypto/mscode.h"
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// What the signature of a program says about it: the digest of the file.
+// The signed content in the signature of a program: the digest of its file.
 #pragma once
 
 #include "efi/crypto/public_key.h"
@@ -11,7 +11,7 @@ struct pefile_context {
   const char *digest_algo;
 };
 
-// `asn1hdrlen` bytes before the content belong to it too.
+// `asn1hdrlen` is the length of the ASN.1 header, which is directly before the content.
 [[nodiscard]] int mscode_parse(pefile_context *ctx, const void *content_data, size_t data_len, size_t asn1hdrlen);
 
 }  // namespace tarn

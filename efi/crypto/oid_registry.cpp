@@ -1,4 +1,4 @@
-// Object identifiers: written with dots, compared as they are encoded.
+// Object identifiers: written with dots, and encoded at compile time for comparisons.
 #include "efi/crypto/oid_registry.h"
 
 #include <algorithm>
@@ -23,7 +23,7 @@ struct EncodedOid {
     if (*text) text++;
     return number;
   }
-  // Seven bits in each byte, the highest first; all but the last are marked.
+  // Seven bits per byte, most significant bits first. Bit 7 is set in all bytes but the last.
   consteval void append(u32 number) {
     int shift = 28;
     while (shift && !(number >> shift)) shift -= 7;

@@ -80,12 +80,13 @@ enum OID : u32 {
   OID_gostTC26Sign512A,
   OID_gostTC26Sign512B,
   OID_gostTC26Sign512C,
-  OID__NR,  // any other
+  OID__NR,  // unknown
 };
 
 // `data` is the value of the encoded element.
 OID look_up_OID(const void *data, size_t datasize);
-// The numbers with dots between them: the length of the text, -EBADMSG for a damaged one, -ENOBUFS.
+// Prints the identifier with dots. Returns the length of the string, -EBADMSG if the identifier is malformed, or
+// -ENOBUFS if the buffer is too small.
 int sprint_oid(const void *data, size_t datasize, char *buffer, size_t bufsize);
 
 }  // namespace tarn

@@ -1,4 +1,4 @@
-// PKCS#7 signed messages: what was signed, by whom, and the certificates that came along.
+// PKCS#7 signed messages: what was signed, by whom, and the included certificates.
 #pragma once
 
 #include "efi/crypto/x509.h"
@@ -20,10 +20,10 @@ struct pkcs7_signed_info {
   x509_certificate *signer;
   uint index;  // from 1
   ByteView msgdigest;
-  ByteView authattrs;  // as encoded, without the first byte; empty when there are none
+  ByteView authattrs;  // encoded, without the tag; empty if there are none
   u8 aa_set;
   s64 signing_time;
-  public_key_signature sig;  // of a detached signature, the caller puts the digest of the content here
+  public_key_signature sig;  // for a detached signature, the caller stores the content's digest here
 };
 
 // Views point into the data that was parsed, which must outlive the message.
@@ -42,12 +42,13 @@ struct pkcs7_message {
 // A new message or an error pointer.
 pkcs7_message *pkcs7_parse_message(const void *data, size_t datalen);
 void pkcs7_free_message(pkcs7_message *pkcs7);
-// The embedded content, whose header lies just before it; -ENODATA when there is none.
+// Returns the embedded content, whose header is directly before it, or -ENODATA if there is none.
 [[nodiscard]] int pkcs7_get_content_data(const pkcs7_message *pkcs7, const void **data, size_t *data_len,
                                          size_t *headerlen);
 
-// Checks one signature with the certificates of the message. `signer` becomes the last certificate of the chain; it is
-// left alone when the message has no certificate for the signature, so clear it before: 0 alone is no proof.
+// Verifies one signature with the certificates of the message. `*signer` becomes the last certificate of the chain. It
+// isn't changed if the message has no certificate for the signature, so set it to null before: a result of 0 alone
+// doesn't prove anything.
 [[nodiscard]] int pkcs7_verify_one(pkcs7_message *pkcs7, pkcs7_signed_info *sinfo, x509_certificate **signer);
 
 }  // namespace tarn

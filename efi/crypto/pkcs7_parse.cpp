@@ -1,4 +1,4 @@
-// Reads signed messages (RFC 2315), also those that sign programs.
+// Parses signed messages (RFC 2315), including those that sign programs.
 #include <algorithm>
 
 #include "common/text/format.h"
@@ -32,7 +32,7 @@ int Pkcs7Parser::parse() {
   if (input_.size() > Asn1Reader::kLargestInput) return -EMSGSIZE;
   Asn1Reader in{input_};
   auto fields = in.enter(ASN1_SEQUENCE);
-  // In a program's certificate table a message is filled up with zeros to a multiple of 8 bytes.
+  // In a program's certificate table, messages are padded with zeros to a multiple of 8 bytes.
   ByteView padding = in.rest();
   if (!fields || padding.size() > 7 || std::ranges::any_of(padding, [](std::byte b) { return b != std::byte{0}; }))
     return -EBADMSG;

@@ -1,4 +1,4 @@
-// The parser of signed messages, in two files: the message, and each signer's part of it.
+// The parser of signed messages. It is in two files: one for the message, one for each signer's part of it.
 #pragma once
 
 #include "efi/crypto/pkcs7.h"
@@ -25,7 +25,7 @@ class Pkcs7Parser {
   [[nodiscard]] int parse_attribute(OID type, const asn1_element &value, pkcs7_signed_info *signer);
   [[nodiscard]] int skip_unsigned_attributes(Asn1Reader in);
 
-  // Tells about identifiers that are not known.
+  // Prints a message if the identifier is unknown.
   OID identify(const asn1_element &oid) const;
 
   pkcs7_message &message_;

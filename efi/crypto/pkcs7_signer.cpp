@@ -1,4 +1,5 @@
-// Reads a signer's part of a message: which certificate, which algorithms, what else was signed, and the signature.
+// Parses a signer's part of a message: which certificate belongs to it, the algorithms, the signed attributes and the
+// signature.
 #include "common/text/format.h"
 #include "efi/crypto/pkcs7_parser.h"
 #include "lib/error_codes.h"

@@ -9,7 +9,8 @@ namespace {
 
 constexpr std::byte kSetTag{ASN1_SET};
 
-// What was signed: the content, or the attributes, which name the digest of the content.
+// Computes the digest of what was signed: the content, or the attributes, which in turn contain the digest of the
+// content.
 int pkcs7_digest(const pkcs7_message &message, pkcs7_signed_info *signer) {
   public_key_signature &sig = signer->sig;
   bool has_attributes = !signer->authattrs.empty();
@@ -31,7 +32,7 @@ x509_certificate *find_signer(const pkcs7_message &message, const public_key_sig
   return nullptr;
 }
 
-// The certificate in the message that signed `cert`; null when it isn't there or isn't named.
+// The certificate in the message that signed `cert`; null if the message doesn't contain it, or `cert` doesn't name it.
 std::expected<x509_certificate *, int> find_issuer(const pkcs7_message &message, const x509_certificate &cert) {
   const KeyId &by_number = cert.sig.auth_ids[0], &by_key = cert.sig.auth_ids[1];
   for (x509_certificate *issuer = message.certs; issuer; issuer = issuer->next) {

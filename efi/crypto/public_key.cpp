@@ -1,4 +1,4 @@
-// Checks RSA signatures with the algorithms that also serve signed boot images.
+// Verifies RSA signatures, with the same algorithms as for signed boot images.
 #include "efi/crypto/public_key.h"
 
 #include <algorithm>

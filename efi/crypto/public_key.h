@@ -8,16 +8,16 @@
 
 namespace tarn {
 
-// Names a certificate: its number together with its issuer, or the identifier of its key.
+// Identifies a certificate: by its serial number and issuer, or by the identifier of its key.
 struct asymmetric_key_id {
   u16 len;
   u8 data[];
 };
 using KeyId = HeapPtr<asymmetric_key_id>;
 
-// The two parts one behind the other; null without memory.
+// Concatenates the two parts. Returns null if they are too long or memory runs out.
 KeyId asymmetric_key_generate_id(ByteView first, ByteView second);
-// False when one of them is missing.
+// False if one of them is null.
 bool asymmetric_key_id_same(const KeyId &a, const KeyId &b);
 
 struct public_key {
@@ -34,27 +34,28 @@ struct public_key_signature {
   HeapPtr<u8> s;
   u32 s_size;
   u8 digest[kLargestDigest];  // of what is signed
-  u8 digest_size;             // 0: not known yet
+  u8 digest_size;             // 0 if not computed yet
   const char *pkey_algo, *hash_algo, *encoding;
 };
 
-// 0, -ENOPKG for an algorithm that is not supported, -EKEYREJECTED, -EINVAL.
+// Returns 0, -ENOPKG if the algorithm isn't supported, -EKEYREJECTED if the signature is wrong, or -EINVAL.
 [[nodiscard]] int public_key_verify_signature(const public_key *pkey, const public_key_signature *sig);
 
-// Digests the parts one behind the other into the signature; -ENOPKG unless its algorithm may vouch for anything.
+// Stores the digest of the concatenated parts in `*sig`. Returns -ENOPKG if signatures must not use its digest
+// algorithm.
 [[nodiscard]] int digest_for_signature(public_key_signature *sig, ByteView first, ByteView second = {});
 
-// A copy on the heap; null without memory.
+// Returns a copy on the heap, or null if memory runs out.
 HeapPtr<u8> copy_bytes(ByteView data);
 
-// An algorithm and its parameters, which are kept as they are encoded.
+// An algorithm, and its parameters in encoded form.
 struct algorithm_identifier {
   asn1_element oid;
   ByteView parameters;
   OID known() const { return look_up_OID(oid.value.data(), oid.value.size()); }
 };
 std::optional<algorithm_identifier> take_algorithm(Asn1Reader &in);
-// "sha256" for that digest's identifier, null for anything else.
+// The name of a digest algorithm, such as "sha256"; null for any other identifier.
 const char *digest_name(OID oid);
 
 }  // namespace tarn

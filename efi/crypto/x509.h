@@ -1,4 +1,4 @@
-// X.509 certificates: a public key, whose it is, and who says so.
+// X.509 certificates: a public key, its owner, and the issuer who certifies that.
 #pragma once
 
 #include <expected>
@@ -9,17 +9,17 @@ namespace tarn {
 
 // Views point into the data that was parsed, which must outlive the certificate.
 struct x509_certificate {
-  x509_certificate *next;    // in its message
-  x509_certificate *signer;  // found in the message
+  x509_certificate *next;    // the next certificate in the message
+  x509_certificate *signer;  // the certificate in the message that signed this one
   public_key pub;
   public_key_signature sig;
-  HeapPtr<char> issuer, subject;  // for people
+  HeapPtr<char> issuer, subject;  // readable names
   KeyId id, skid;
   s64 valid_from, valid_to;  // seconds since 1970
-  ByteView tbs;              // what is signed
+  ByteView tbs;              // the signed part
   ByteView raw_sig, raw_serial, raw_issuer, raw_subject, raw_skid;
   uint index;  // in its message, from 1
-  bool seen;   // by the current walk through the message
+  bool seen;   // by the current walk along the chain
   bool self_signed;
   bool unsupported_key, unsupported_sig;
 };
@@ -31,8 +31,8 @@ void x509_free_certificate(x509_certificate *cert);
 // Seconds since 1970 of a UTCTime or GeneralizedTime, or an error.
 [[nodiscard]] std::expected<s64, int> x509_decode_time(const asn1_element &time);
 
-// What to call the owner of a Name: "organization: common name", or what there is of it. Null without memory, an error
-// pointer for a damaged name.
+// Makes a readable name of a certificate's owner: "organization: common name", or whatever part of it there is. Returns
+// a heap string, null if memory runs out, or an error pointer if the name is malformed.
 char *x509_fabricate_name(Asn1Reader name);
 
 }  // namespace tarn

@@ -1,4 +1,4 @@
-// Names of certificate owners, made readable.
+// Makes readable names of certificate owners.
 #include <algorithm>
 #include <string_view>
 
@@ -9,7 +9,7 @@
 namespace tarn {
 namespace {
 
-constexpr size_t kAlike = 7;  // characters that the common name may share with the organization's
+constexpr size_t kAlike = 7;  // if this many first characters are equal, the common name is enough
 
 struct NameParts {
   std::string_view common_name, organization, email;

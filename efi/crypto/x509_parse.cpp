@@ -22,7 +22,7 @@ constexpr SignatureAlgorithm signature_algorithms[] = {
     {OID_gost2012Signature512, "streebog512", "ecrdsa", "raw"},
 };
 
-// The contents of a bit string that fills its last byte.
+// The contents of a bit string, whose length must be a multiple of 8 bits.
 std::optional<ByteView> take_bits(Asn1Reader &in) {
   auto bits = in.take(ASN1_BIT_STRING);
   if (!bits || bits->value.empty() || bits->value[0] != std::byte{0}) return std::nullopt;
@@ -146,7 +146,8 @@ class Parser {
     return 0;
   }
 
-  // Which key signed: by its identifier, by the certificate that holds it, or both.
+  // Reads which key has signed the certificate: by key identifier, by issuer and serial number of the key's
+  // certificate, or both.
   int parse_authority(ByteView data) {
     Asn1Reader in{data};
     auto fields = in.enter(ASN1_SEQUENCE);

@@ -1,4 +1,4 @@
-// Device paths of the loader's devices and partitions: a node for each device from the root on.
+// Device paths of the loader's devices and partitions: a node for each device, starting at the root.
 #include <cstring>
 
 #include "common/console/log.h"
@@ -15,7 +15,7 @@
 namespace tarn {
 namespace {
 
-// A device without a node of its own in the standard.
+// The node of a device for which the standard defines no node type.
 struct LoaderDevice {
   efi_device_path dp;
   efi_guid_t guid;
@@ -34,7 +34,7 @@ void add_network_device(PathWriter &path, const udevice *dev) {
   path.node(DEVICE_PATH_TYPE_MESSAGING_DEVICE, DEVICE_PATH_SUB_TYPE_MSG_MAC_ADDR, node);
 }
 
-// The card in the slot decides; without one the slot counts as soldered memory.
+// The node's type depends on the card in the slot; without a card, the slot is treated as eMMC.
 void add_card(PathWriter &path, const udevice *dev, int card_number) {
   udevice *block;
   mmc *card = blk_find_device(UCLASS_MMC, card_number, &block) ? nullptr : mmc_get_mmc_dev(dev_get_parent(block));
@@ -60,7 +60,7 @@ void add_block_device(PathWriter &path, const udevice *dev) {
   }
 }
 
-// The number of the card behind a controller, or -1.
+// The number of the card in a controller's slot, or -1.
 int card_of(const udevice *controller) {
   udevice *block;
   return blk_find_from_parent(const_cast<udevice *>(controller), &block) ? -1 : uclass_plat<blk_desc>(block)->devnum;

@@ -1,4 +1,4 @@
-// Taking device paths apart and putting them together.
+// Splitting and combining device paths.
 #include "efi/device_path/device_path.h"
 
 #include "common/heap/owner.h"
@@ -111,7 +111,7 @@ efi_device_path *efi_dp_get_next_instance(efi_device_path **dp, size_t *size) {
   const size_t nodes = efi_dp_instance_size(*dp);
   auto *end = reinterpret_cast<efi_device_path *>(reinterpret_cast<u8 *>(*dp) + nodes);
   const bool last = efi_dp_is_last(end);
-  // An end node may be longer than it need be, but not in the copy.
+  // The original end node may be longer than necessary, so the copy gets a standard one.
   efi_device_path *instance = make_path([&](PathWriter &path) {
     path.bytes(*dp, nodes);
     path.bytes(last ? &kEndNode : &kInstanceEndNode, kEndSize);
@@ -156,7 +156,7 @@ const efi_device_path *efi_dp_shorten(const efi_device_path *dp) {
 }
 
 efi_device_path *efi_dp_from_lo(const efi_load_option *lo, const efi_guid_t *guid) {
-  // Several paths follow each other, each with its own end.
+  // A boot option may contain several paths, each with its own end node.
   const efi_device_path *node = lo->file_path;
   for (size_t left = lo->file_path_length; left >= kEndSize && node->length >= kEndSize && node->length <= left;) {
     left -= node->length;

@@ -1,4 +1,4 @@
-// Device paths of files and of places in memory.
+// Device paths of files and of memory ranges.
 #include "common/text/charset.h"
 #include "efi/device_path/device_path.h"
 #include "efi/device_path/path_writer.h"
@@ -6,7 +6,7 @@
 namespace tarn {
 namespace {
 
-// The text as UTF-16, with the other kind of slash.
+// Writes the path in UTF-16, with backslashes.
 void add_file_path(PathWriter &path, const char *file) {
   char16_t unit[2];
   while (s32 code = utf8_get(&file)) {

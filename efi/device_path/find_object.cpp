@@ -1,4 +1,4 @@
-// Who owns a device path.
+// Finds the handle that has a device path.
 #include <cstring>
 
 #include "efi/core/object.h"
@@ -8,8 +8,10 @@
 namespace tarn {
 namespace {
 
-// The handle whose path, or whose shortened path, is the searched one or the longest beginning of it. Shortened, those
-// of cards that were made from one image are the same: then the disk is meant whose variables name the path.
+// If `whole` is set, finds the handle whose device path equals the searched path, otherwise the one with the longest
+// path that the searched path starts with. If `shortened` is set, the handles' paths are shortened first. Cards that
+// were written from the same image have the same shortened paths: then the handle on the disk with the UEFI variables
+// is chosen, because the searched path comes from one of these variables.
 efi_handle_t find(const efi_device_path *searched, const efi_guid_t *guid, bool shortened, bool whole,
                   size_t *matched) {
   const size_t searched_size = efi_dp_instance_size(searched);

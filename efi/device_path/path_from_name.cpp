@@ -1,4 +1,4 @@
-// Device paths of what the loader calls "mmc 0:1", "Net" or "Uart".
+// Makes device paths from the loader's names of devices, such as "mmc 0:1", "Net" or "Uart".
 #include <cstring>
 
 #include "drivers/block/partitions/part.h"

@@ -1,4 +1,4 @@
-// Device paths as people read them.
+// Converts device paths to readable text.
 #include <algorithm>
 #include <cstring>
 
@@ -18,7 +18,7 @@ void print_bytes(BoundedText &text, std::span<const u8> bytes) {
   for (u8 byte : bytes) text.add("%02x", byte);
 }
 
-// The bytes of a node behind its fixed part.
+// The bytes after the fixed part of a node.
 std::span<const u8> data_behind(const efi_device_path *node, size_t fixed) {
   return {reinterpret_cast<const u8 *>(node) + fixed, node->length - fixed};
 }

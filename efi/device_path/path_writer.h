@@ -1,4 +1,4 @@
-// Builds a device path of nodes: first to learn its size, then in memory of that size.
+// Builds a device path in two passes: the first determines its size, the second writes it to memory of that size.
 #pragma once
 
 #include <cstring>
@@ -16,7 +16,7 @@ class PathWriter {
  public:
   explicit PathWriter(void *memory = nullptr) : next_{static_cast<u8 *>(memory)} {}
 
-  // A node of fixed size; its header is filled here.
+  // Adds a node of fixed size. Its header is filled in here.
   template <class Node>
   void node(u8 type, u8 sub_type, Node node) {
     node.dp = {type, sub_type, u16(sizeof node)};
@@ -34,7 +34,7 @@ class PathWriter {
   size_t size_ = 0;
 };
 
-// Pool memory with what `fill` writes, or null.
+// Returns the path that `fill` writes as pool memory, or null. `fill` is called twice.
 template <class Fill>
 efi_device_path *make_path(Fill fill) {
   PathWriter measure;

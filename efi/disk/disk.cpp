@@ -1,4 +1,4 @@
-// Each block device and each partition of the loader is a UEFI handle as long as it is active.
+// Each active block device and partition of the loader has a UEFI handle.
 #include "efi/disk/disk.h"
 
 #include "common/console/log.h"
@@ -18,18 +18,18 @@ namespace tarn {
 
 namespace {
 
-// Disks that are no longer there, but that somebody may still ask.
+// Disks that were removed, but that programs may still access.
 constinit list_head gone_disks = {&gone_disks, &gone_disks};
 
-// Asking each of its partitions twice would take too long.
+// The last disk with repeated read errors. Its other partitions aren't read twice, because that would take too long.
 constinit const blk_desc *dying_disk = nullptr;
 
-// What a handle is made for. A whole disk has partition number 0.
+// The disk or partition that a handle is created for. A whole disk has partition number 0.
 struct Extent {
   blk_desc *desc;
   uint part = 0;
   const disk_partition *info = nullptr;
-  efi_handle_t disk = nullptr;  // the partition's
+  efi_handle_t disk = nullptr;  // for a partition: the handle of its disk
 
   bool is_system_partition() const { return info && info->bootable & PART_EFI_SYSTEM_PARTITION; }
   lbaint_t blocks() const { return info ? info->size : desc->lba; }
@@ -60,7 +60,7 @@ bool has_file_system(const Extent &extent) {
   if (!extent.info && extent.desc->part_type != PART_TYPE_UNKNOWN) return false;
   auto volume = fs::open(extent.desc, int(extent.part));
   if (volume || volume.error() != -EIO || dying_disk == extent.desc) return volume.has_value();
-  // A single error must not hide it.
+  // Try again, because a single read error must not hide the file system.
   const bool found = fs::open(extent.desc, int(extent.part)).has_value();
   if (!found) dying_disk = extent.desc;
   return found;
@@ -76,7 +76,7 @@ efi_status_t install_protocols(efi_disk_obj &disk, const Extent &extent) {
   return status != EFI_SUCCESS ? status : efi_add_protocol(handle, &efi_simple_file_system_protocol_guid, disk.volume);
 }
 
-// A program goes on with the interfaces that it once got.
+// While a program is running, it may use interfaces of disks that were removed.
 bool program_is_loaded() {
   for (efi_object &object : all_handles()) {
     if (object.type == EFI_OBJECT_TYPE_STARTED_IMAGE) return true;
@@ -131,7 +131,7 @@ int tie(efi_disk_obj *disk, udevice *dev) {
   return error;
 }
 
-// A partition that can't be shown is no reason to do without the others.
+// Errors are only reported, because the other partitions must still be added.
 void add_partition(udevice *dev) {
   const auto &part = *plat<disk_part>(dev);
   udevice *parent = dev_get_parent(dev);
@@ -144,7 +144,7 @@ void add_partition(udevice *dev) {
     log_err(LOGC_EFI, "Adding partition for %s failed\n", dev->name);
 }
 
-// Those that have no handle yet.
+// Adds the partitions that have no handle yet.
 void add_partitions(udevice *disk) {
   for (udevice &child : children(disk)) {
     if (device_get_uclass_id(&child) == UCLASS_PARTITION && device_active(&child) && !handle_of(&child))
@@ -158,7 +158,7 @@ int add_disk(udevice *dev) {
     log_notice(LOGC_EFI, "Disk %s not ready\n", dev->name);
     return -EIO;
   }
-  if (dying_disk == extent.desc) dying_disk = nullptr;  // it may be another one
+  if (dying_disk == extent.desc) dying_disk = nullptr;  // it may be another disk now
   efi_disk_obj *disk;
   efi_status_t status = efi_disk_add_dev(extent, &disk);
   if (status == EFI_SUCCESS) return tie(disk, dev);
@@ -167,7 +167,7 @@ int add_disk(udevice *dev) {
   return -EIO;
 }
 
-// The disks of applications have handles already.
+// Disks that are provided by applications have handles already.
 bool belongs_to_application(const udevice *dev) { return uclass_plat<blk_desc>(dev)->uclass_id == UCLASS_EFI_LOADER; }
 
 bool is_loaders_disk(const efi_object &handle) {
@@ -176,8 +176,9 @@ bool is_loaders_disk(const efi_object &handle) {
   return id == UCLASS_PARTITION || (id == UCLASS_BLK && !belongs_to_application(handle.dev));
 }
 
-// What a program left open would keep the devices at work while a system already owns the memory. The program isn't
-// asked: it may no longer be there.
+// Before a system starts, discards the records of what programs have opened on the loader's disks. Otherwise these
+// devices would stay active, and could access memory that already belongs to the system. The programs aren't notified,
+// because they may no longer exist.
 int release_disks(void *, event *) {
   for (efi_object &handle : all_handles()) {
     if (!is_loaders_disk(handle)) continue;
@@ -198,7 +199,8 @@ int remove_handle(udevice *dev) {
 
 }  // namespace
 
-// The partitions of a disk are active before it is itself, those of a new table come alone. So do those of an
+// The partitions of a new disk are probed before the disk gets its handle, so they are added together with it.
+// Partitions that are found later, as after a new partition table, are added one by one. So are those of an
 // application's disk, whose handle is older than its device.
 int efi_disk_probe(void *, event *event) {
   udevice *dev = event->data.dm.dev;
@@ -216,7 +218,7 @@ int efi_disk_remove(void *, event *event) {
   const uclass_id id = device_get_uclass_id(dev);
   if ((id != UCLASS_BLK && id != UCLASS_PARTITION) || !handle_of(dev)) return 0;
   int error = 0;
-  // Before the disk itself: when one of them has to stay, so does everything.
+  // Partitions are removed before the disk itself. If one of them can't be removed, everything is kept.
   if (id == UCLASS_BLK) {
     for (udevice &child : children(dev)) {
       if (!error && handle_of(&child)) error = remove_handle(&child);
@@ -229,7 +231,8 @@ int efi_disk_remove(void *, event *event) {
 
 void efi_disks_try_again() {
   for (udevice &dev : devices(UCLASS_BLK))
-    if (device_active(&dev) && uclass_plat<blk_desc>(&dev)->partitions_missing) (void)blk_probe(&dev);  // or later
+    // Errors are ignored, because the next call tries again.
+    if (device_active(&dev) && uclass_plat<blk_desc>(&dev)->partitions_missing) (void)blk_probe(&dev);
 }
 
 efi_status_t efi_disks_register() {

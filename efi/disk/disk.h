@@ -22,9 +22,9 @@ struct efi_disk_obj {
 };
 
 [[nodiscard]] efi_status_t efi_disks_register();
-// Looks again for the partitions of disks that couldn't be read: a single error must not hide a system.
+// Looks again for the partitions of disks that couldn't be read, because a single read error must not hide a system.
 void efi_disks_try_again();
-// Listeners for devices that come and go.
+// Event listeners for devices that were probed or are removed.
 [[nodiscard]] int efi_disk_probe(void *ctx, event *event);
 [[nodiscard]] int efi_disk_remove(void *ctx, event *event);
 
@@ -33,7 +33,7 @@ efi_simple_file_system_protocol *efi_fs_from_path(const efi_device_path *full_pa
 // The loader's name of the disk or partition, such as "mmc 1:2".
 [[nodiscard]] efi_status_t efi_disk_get_device_name(efi_handle_t handle, char *buf, int size);
 
-// Ties a handle and a device of the loader to each other. 0 or a negative error.
+// Links a handle and a device of the loader to each other. Returns 0 or a negative error.
 [[nodiscard]] int efi_link_dev(efi_handle_t handle, udevice *dev);
 int efi_unlink_dev(efi_handle_t handle);
 

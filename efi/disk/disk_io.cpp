@@ -10,7 +10,7 @@
 namespace tarn {
 namespace {
 
-// Any buffer will do, whatever the media says of alignment: stock boot menus read into such as they have.
+// The buffer needn't be aligned, although the media's `io_align` demands it: common boot menus use unaligned buffers.
 efi_status_t check_transfer(const efi_block_io &disk, u32 media_id, u64 lba, size_t size, const void *buffer) {
   const efi_block_io_media &media = *disk.media;
   if (media_id != media.media_id) return EFI_MEDIA_CHANGED;
@@ -21,7 +21,7 @@ efi_status_t check_transfer(const efi_block_io &disk, u32 media_id, u64 lba, siz
   return size % media.block_size ? EFI_BAD_BUFFER_SIZE : EFI_SUCCESS;
 }
 
-// Partitions know where they begin on their disk.
+// If the device is a partition, `lba` is relative to its start.
 template <class Buffer>
 efi_status_t transfer(efi_block_io *self, u64 lba, size_t size, Buffer *buffer,
                       ulong (*partition)(udevice *, lbaint_t, lbaint_t, Buffer *),

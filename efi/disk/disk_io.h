@@ -5,7 +5,7 @@
 
 namespace tarn {
 
-// The functions of the protocol; `media` is left to the disk.
+// The protocol's functions. Each disk sets its own `media`.
 extern const efi_block_io block_io_disk_template;
 
 }  // namespace tarn

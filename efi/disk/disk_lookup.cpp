@@ -1,4 +1,4 @@
-// Questions about the disk behind a handle or a path.
+// Looks up the disk of a handle or device path, and its properties.
 #include <cstring>
 
 #include "common/text/format.h"

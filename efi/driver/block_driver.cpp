@@ -21,7 +21,7 @@ struct efi_blk_plat {
   efi_block_io *io;
 };
 
-// On the stack of the one who waits for it. One may lead to another.
+// A transfer that is in progress, on the stack of the function that waits for it. A transfer may cause another one.
 struct Transfer {
   const udevice *dev;
   const Transfer *outer;
@@ -39,7 +39,8 @@ bool ask_application(udevice *dev, Operation operation, lbaint_t start, size_t s
   return status == EFI_SUCCESS;
 }
 
-// Applications may refuse buffers that aren't aligned as they wish, and the loader's callers know nothing of that.
+// Applications may reject buffers without the alignment that they demand, which the loader's callers don't know. Such
+// transfers go through an aligned buffer.
 ulong transfer(udevice *dev, Operation operation, lbaint_t start, lbaint_t count, void *buffer) {
   const efi_block_io_media &media = *plat<efi_blk_plat>(dev)->io->media;
   const size_t block = media.block_size, alignment = media.io_align;
@@ -88,13 +89,14 @@ efi_status_t efi_bl_bind(efi_driver_binding_extended_protocol *, efi_handle_t ha
   if (efi_status_t status = create_device(*io, &dev)) return status;
   *plat<efi_blk_plat>(dev) = {handle, io};
   if (!device_probe(dev)) return EFI_SUCCESS;
-  device_remove(dev, DM_REMOVE_NORMAL);  // it may be active, and only its listeners failed
+  device_remove(dev, DM_REMOVE_NORMAL);  // it may be active, if only an event listener has failed
   if (handle->dev) efi_unlink_dev(handle);
   device_unbind(dev);
   return EFI_DEVICE_ERROR;
 }
 
-// Whenever the disk comes back, as after a new partition table, its handle is the application's.
+// The device may be removed and probed again, as after a new partition table. It is linked to the application's handle
+// each time.
 int efi_bl_probe(udevice *dev) { return efi_link_dev(plat<efi_blk_plat>(dev)->handle, dev); }
 
 efi_status_t efi_bl_init(efi_driver_binding_extended_protocol *binding) {

@@ -1,5 +1,5 @@
-// The front end by which drivers of the loader serve controllers that an application made: it speaks the protocol that
-// ConnectController and DisconnectController use.
+// The Driver Binding protocol, through which ConnectController and DisconnectController call those drivers of the
+// loader that serve controllers created by applications.
 #include "efi/driver/driver.h"
 
 #include "common/console/log.h"
@@ -14,7 +14,7 @@
 namespace tarn {
 namespace {
 
-// Partitions and files on the controller are not for drivers.
+// Partitions and files are rejected: drivers only serve whole devices.
 efi_status_t check_node_type(efi_handle_t handle) {
   const auto *path = efi_interface<efi_device_path>(handle, efi_guid_device_path);
   if (!path) return EFI_SUCCESS;
@@ -22,7 +22,7 @@ efi_status_t check_node_type(efi_handle_t handle) {
   return !last || last->type == DEVICE_PATH_TYPE_MEDIA_DEVICE ? EFI_UNSUPPORTED : EFI_SUCCESS;
 }
 
-// The driver's hold on a controller's protocol; given up unless it is kept.
+// Opens a controller's protocol for the driver, and closes it at the end of the scope unless keep() was called.
 class Hold {
  public:
   Hold(efi_driver_binding_protocol *self, efi_handle_t controller)
@@ -88,7 +88,7 @@ efi_status_t disconnect_children(const efi_driver_binding_extended_protocol &bin
   return EFI_SUCCESS;
 }
 
-// The loader's device must not outlive the protocol that it uses.
+// Removes the loader's device, which must not outlive the protocol that it uses.
 efi_status_t remove_device(efi_handle_t controller) {
   udevice *dev = controller->dev;
   if (!dev) return EFI_SUCCESS;
@@ -100,7 +100,7 @@ efi_status_t remove_device(efi_handle_t controller) {
 efi_status_t efi_uc_stop(efi_driver_binding_protocol *self, efi_handle_t controller, size_t child_count,
                          efi_handle_t *children) {
   auto &binding = *reinterpret_cast<efi_driver_binding_extended_protocol *>(self);
-  // Whoever waits for the answer still needs the device.
+  // Code that waits for a transfer still needs the device.
   if (controller->dev && binding.ops->is_at_work(controller->dev)) return EFI_DEVICE_ERROR;
   for (size_t i = 0; i < child_count; ++i) {
     if (efi_status_t status = disconnect_child(binding, controller, children[i])) return status;

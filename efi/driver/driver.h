@@ -1,4 +1,4 @@
-// Drivers of the loader that serve controllers which an application made.
+// Drivers of the loader that serve controllers created by applications.
 #pragma once
 
 #include "efi/api/driver_binding.h"
@@ -12,7 +12,7 @@ struct efi_driver_ops {
   const efi_guid_t *protocol, *child_protocol;
   efi_status_t (*init)(efi_driver_binding_extended_protocol *binding);
   efi_status_t (*bind)(efi_driver_binding_extended_protocol *binding, efi_handle_t handle, void *interface);
-  bool (*is_at_work)(const udevice *dev);  // the application's code runs for it just now
+  bool (*is_at_work)(const udevice *dev);  // whether a transfer is in progress
 };
 struct efi_driver_binding_extended_protocol {
   efi_driver_binding_protocol bp;
@@ -20,7 +20,8 @@ struct efi_driver_binding_extended_protocol {
 };
 
 [[nodiscard]] efi_status_t efi_driver_init();
-// Nobody waits any more for those transfers of applications' disks that lie deeper in the stack than this.
+// Called when a program exits: forgets the transfers of applications' disks whose stack frames are below this address,
+// because no code waits for them any more.
 void efi_forget_transfers(const void *stack);
 
 }  // namespace tarn

@@ -1,4 +1,4 @@
-// Volumes and files for applications: opening, positions, and the protocol's record.
+// Volumes and files for applications: opening and closing them, positions, and the protocol's table of functions.
 #include "efi/file_system/file.h"
 
 #include <cstring>
@@ -31,18 +31,18 @@ bool create(fs::Volume &volume, const char *path, u64 attributes) {
   return !(attributes & EFI_FILE_DIRECTORY ? volume.make_directory(path) : volume.write(path, {}));
 }
 
-// Whether there is something to open; it is made if need be.
+// Whether the file or directory exists. Creates it if the open mode says so.
 bool find_or_create(file_handle *file, u64 attributes) {
   const char *path = file->path.get();
   file->isdir = !*path;
   if (file->isdir) return true;
   auto volume = file->fs->open();
   if (!volume) return false;
-  file->isdir = volume->open_directory(path).has_value();  // not every file system knows directories by size()
+  file->isdir = volume->open_directory(path).has_value();  // in some file systems, size() fails for directories
   if (file->isdir) return true;
   auto size = volume->size(path);
   if (size) return true;
-  if (size.error() != -ENOENT) return false;  // there may be a file that can't be read
+  if (size.error() != -ENOENT) return false;  // the file may exist, but be unreadable
   file->isdir = attributes & EFI_FILE_DIRECTORY;
   return file->open_mode & EFI_FILE_MODE_CREATE && create(*volume, path, attributes);
 }
@@ -105,10 +105,10 @@ efi_status_t efi_file_setpos_int(efi_file_handle *self, u64 position) {
 
 efi_status_t efi_file_flush(efi_file_handle *self) {
   if (!self) return EFI_INVALID_PARAMETER;
-  return to_fh(self)->writable() ? EFI_SUCCESS : EFI_ACCESS_DENIED;  // every write has reached the medium
+  return to_fh(self)->writable() ? EFI_SUCCESS : EFI_ACCESS_DENIED;  // every write has already reached the medium
 }
 
-// --- The forms that tell by an event when they are done: at once ---
+// --- The asynchronous forms, which finish at once and signal the token's event ---
 
 efi_status_t completed(efi_file_io_token *token, efi_status_t status) {
   if (status != EFI_SUCCESS || !token->event) return status;
@@ -169,7 +169,7 @@ efi_status_t efi_open_volume(efi_simple_file_system_protocol *self, efi_file_han
   return *root ? EFI_SUCCESS : EFI_OUT_OF_RESOURCES;
 }
 
-// The name in a file path node, which need not be terminated nor aligned.
+// The name in a file path node, where it may be unterminated and unaligned.
 HeapPtr<char16_t> name_of(const efi_device_path *node) {
   size_t size = node->length - sizeof *node;
   auto name = HeapPtr<char16_t>::zeroed(size / sizeof(char16_t) + 1);
@@ -177,7 +177,7 @@ HeapPtr<char16_t> name_of(const efi_device_path *node) {
   return name;
 }
 
-// The file one node further; `file` is closed.
+// Opens the next file or directory of a path, and closes `file`, which contains it.
 efi_file_handle *open_next(efi_file_handle *file, const efi_device_path *node) {
   efi_file_handle *next = nullptr;
   if (!efi_dp_is(node, DEVICE_PATH_TYPE_MEDIA_DEVICE, DEVICE_PATH_SUB_TYPE_FILE_PATH)) {

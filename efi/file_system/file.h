@@ -21,7 +21,7 @@ struct file_system {
   NameForm names;
   int open_files;
 
-  // For one service: the medium may be another one when the application calls again.
+  // Opens the file system for a single call of a service: the medium may be exchanged before the next call.
   [[nodiscard]] std::expected<fs::Volume, int> open() const {
     if (!desc) return std::unexpected{-ENODEV};
     return fs::open(desc, part);
@@ -31,7 +31,7 @@ struct file_system {
 struct file_handle {
   efi_file_handle base;
   file_system *fs;
-  s64 offset;  // of a directory: the entries read
+  s64 offset;  // of a directory: the number of entries read
   bool isdir;
   u64 open_mode;
   std::optional<fs::Directory> entries;
@@ -51,7 +51,7 @@ struct file_handle {
 
 inline file_handle *to_fh(efi_file_handle *file) { return reinterpret_cast<file_handle *>(file); }
 
-// Services of the protocol that have files of their own. The loader calls these forms.
+// The services that are defined in transfer.cpp and information.cpp. The protocol's table is in file.cpp.
 [[nodiscard]] efi_status_t efi_file_read_int(efi_file_handle *file, size_t *buffer_size, void *buffer);
 [[nodiscard]] efi_status_t efi_file_write_int(efi_file_handle *file, size_t *buffer_size, const void *buffer);
 [[nodiscard]] efi_status_t efi_file_getinfo(efi_file_handle *file, const efi_guid_t *info_type, size_t *buffer_size,

@@ -8,7 +8,8 @@ namespace tarn {
 
 struct blk_desc;
 
-// The disk owns the result. When it is gone it says so; the memory can be freed as soon as no file is open.
+// The disk's handle owns the volume. When the disk is gone, efi_end_simple_file_system() makes all further access fail.
+// efi_free_simple_file_system() then frees the volume, or returns false while files are still open.
 [[nodiscard]] efi_status_t efi_create_simple_file_system(blk_desc *desc, int part, efi_device_path *dp,
                                                          efi_simple_file_system_protocol **fsp);
 void efi_end_simple_file_system(efi_simple_file_system_protocol *volume);

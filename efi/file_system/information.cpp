@@ -1,4 +1,4 @@
-// What applications learn about files and volumes. Nothing of it can be changed.
+// Information about files and volumes for applications, which can't change it.
 #include <cstring>
 
 #include "common/text/charset.h"
@@ -7,7 +7,7 @@
 namespace tarn {
 namespace {
 
-// False when the buffer is too small; its size then says what is needed.
+// Clears the buffer. If it is too small, returns false and stores the needed size in `*buffer_size`.
 bool take_room(size_t needed, size_t *buffer_size, void *buffer) {
   if (*buffer_size < needed) {
     *buffer_size = needed;

@@ -27,7 +27,7 @@ void from_utf16(char **end, const char16_t *name, NameForm form) {
   }
 }
 
-// Component by component, so that names which merely begin with dots stay.
+// Resolved component by component, so that names that merely start with dots are kept.
 HeapPtr<char> resolve_path(const char *parent, const char16_t *name, NameForm form) {
   if (*name == '\\') parent = "";
   size_t parent_length = strlen(parent), name_length = utf16_utf8_strnlen(name, SIZE_MAX);

@@ -38,9 +38,9 @@ efi_time rtc2efi(const rtc_time &time) {
           .second = u8(time.tm_sec)};
 }
 
-// Leaves null at the end.
+// Reads the next entry, unless the application hasn't received the last one yet. `directory->entry` is null at the end.
 efi_status_t next_entry(file_handle *directory) {
-  if (!directory->fs->desc) return EFI_DEVICE_ERROR;  // there may be another medium in its place
+  if (!directory->fs->desc) return EFI_DEVICE_ERROR;  // the disk is gone, so `entries` must not be used any more
   if (!directory->entries) {
     auto volume = directory->fs->open();
     if (!volume) return EFI_DEVICE_ERROR;
@@ -83,13 +83,13 @@ efi_status_t dir_read(file_handle *directory, size_t *buffer_size, void *buffer)
   return EFI_SUCCESS;
 }
 
-// What lies behind the data stays.
+// Overwrites or extends the file from `start` on. Any data after the written part is kept.
 int write_into(fs::Volume &volume, const char *path, ByteView data, u64 start) {
   auto size = volume.size(path);
   if (!size) return size.error();
   if (start + data.size() < *size) return volume.patch(path, data, start);
   if (start <= *size) return volume.write(path, data, start);
-  // File systems leave no holes: zeros go up to the data.
+  // Writing can't leave holes, so the gap before the data is filled with zeros.
   const size_t gap = start - *size, length = gap + data.size();
   auto whole = dma_buffer<std::byte>(length);
   if (!whole) return -ENOMEM;

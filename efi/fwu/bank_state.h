@@ -1,4 +1,4 @@
-// Inside this folder: a bank is accepted or on trial.
+// Private to this folder: stores whether a bank is accepted or on trial.
 #pragma once
 
 #include "lib/types.h"

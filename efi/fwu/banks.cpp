@@ -10,7 +10,7 @@
 namespace tarn {
 namespace {
 
-// Works on a copy, so that what is remembered stays what is stored, whatever fails.
+// Changes a copy, so that the metadata in memory always matches what is stored, even if something fails.
 template <class Change>
 int change_metadata(Change change) {
   fwu_mdata *current;
@@ -26,7 +26,8 @@ int change_metadata(Change change) {
   return 0;
 }
 
-// A factory may leave the state of a bank that it has filled as it was erased, and only accept the images.
+// Whether a bank has bootable firmware. The factory may have written a bank without setting its state, which is then
+// still FWU_BANK_INVALID, and only have accepted its images.
 bool is_known_to_start(const fwu_mdata &mdata, u32 bank) {
   return mdata.bank_state[bank] != FWU_BANK_INVALID ||
          std::ranges::all_of(mdata.fw_desc.img_entry,
@@ -62,7 +63,8 @@ int fwu_set_active_index(uint active_idx) {
 }
 
 int fwu_revert_boot_index() {
-  // Too many starts and the operating system may ask for it in the same start. The bank must not come back by that.
+  // The trial limit and a request of the operating system may both cause a revert in the same boot. The second one must
+  // not undo the first.
   if (fwu_get_data()->active_index != fwu_get_data()->boot_index) return 0;
   return change_metadata([](fwu_mdata &mdata) {
     const u32 previous = mdata.previous_active_index;
@@ -89,7 +91,8 @@ int fwu_plat_get_update_index(uint *update_idx) {
 int fwu_bank_state_update(bool trial_state, uint bank) {
   int error = change_metadata([&](fwu_mdata &mdata) {
     if (bank >= kFwuBanks) return -EINVAL;
-    // The bank that runs now does start, whatever a factory has written about it: the trial may end there.
+    // The running bank is obviously bootable, even if the factory hasn't set its state. It is marked as accepted,
+    // because a failed trial goes back to it.
     const u32 running = fwu_get_data()->boot_index;
     if (trial_state && running < kFwuBanks && !is_known_to_start(mdata, running))
       mdata.bank_state[running] = FWU_BANK_ACCEPTED;

@@ -1,5 +1,5 @@
-// Reads, checks, repairs and changes the metadata. Every change is written to one copy after the other, so that the
-// power may go at any time.
+// Reads, checks, repairs and changes the metadata. Every change is written to one copy after the other, so that one
+// copy is valid even if the power fails.
 #include "efi/fwu/metadata.h"
 
 #include <algorithm>
@@ -30,7 +30,7 @@ u32 mdata_crc(const fwu_mdata *mdata, u32 size) {
 }
 bool mdata_crc_check(const fwu_mdata *mdata) { return mdata->crc32 == mdata_crc(mdata, g_fwu_data.metadata_size); }
 
-// The size that a copy tells, if the copy is whole with it; 0 if not. `readable` tells that there was an answer at all.
+// Returns the size that is stated in a copy, or 0 if the copy is invalid. Sets `*readable` if it could be read at all.
 u32 size_of_copy(bool primary, bool *readable) {
   alignas(8) u8 header[kHeader];
   if (fwu_read_mdata(g_dev, header, primary, sizeof header)) return 0;

@@ -1,5 +1,5 @@
-// The two banks of firmware, and the metadata that tells which one is used, which one was used before, and whether the
-// new one has proved itself.
+// The two banks of firmware, and the metadata that tells which one is active, which one was active before, and whether
+// the new firmware was accepted.
 #pragma once
 
 #include "common/events/event.h"
@@ -11,7 +11,7 @@ namespace tarn {
 struct udevice;
 
 constexpr uint kFwuBanks = 2, kFwuImages = 1;
-constexpr u8 FWU_BANK_ACCEPTED = 0xfc, FWU_BANK_VALID = 0xfe, FWU_BANK_INVALID = 0xff;  // valid: on trial
+constexpr u8 FWU_BANK_ACCEPTED = 0xfc, FWU_BANK_VALID = 0xfe, FWU_BANK_INVALID = 0xff;  // "valid" means on trial
 
 struct fwu_image_bank_info {
   efi_guid_t image_guid;
@@ -28,7 +28,7 @@ struct fwu_fw_store_desc {
   fwu_image_entry img_entry[kFwuImages];
 };
 struct fwu_mdata {
-  le32 crc32;  // of everything behind it
+  le32 crc32;  // of everything after it
   le32 version, active_index, previous_active_index, metadata_size;
   le16 desc_offset, reserved1;
   u8 bank_state[4];
@@ -39,7 +39,7 @@ static_assert(offsetof(fwu_mdata, fw_desc) == 32 && sizeof(fwu_mdata) == 120);
 
 struct fwu_data {
   u32 crc32, version, active_index, previous_active_index, metadata_size;
-  u32 boot_index;  // the bank that the earlier stage has started
+  u32 boot_index;  // the bank that the previous boot stage has started
   u32 num_banks, num_images;
   u8 bank_state[4];
   bool trial_state;
@@ -49,16 +49,17 @@ struct fwu_data {
 
 // --- The metadata ---
 
-// Reads the metadata of the device into `fwu_get_data`. 0 or a negative error, like everything here.
+// Reads the device's metadata, and updates what fwu_get_data() returns. Returns 0 or a negative error, like the
+// functions below.
 [[nodiscard]] int fwu_init(udevice *dev);
 fwu_data *fwu_get_data();
 udevice *fwu_get_dev();
-// A valid copy. A damaged one is made anew from the other.
+// Returns a valid copy. If one of the two copies is damaged, it is restored from the other.
 [[nodiscard]] int fwu_get_mdata(fwu_mdata **mdata);
 enum fwu_copies : int { PRIMARY_PART = 1, SECONDARY_PART = 2, BOTH_PARTS = 3 };
-// Stores the metadata under a new checksum.
+// Updates the checksum, and writes the metadata to the copies that `part` selects.
 [[nodiscard]] int fwu_sync_mdata(fwu_mdata *mdata, int part);
-// What `fwu_get_data` tells follows the metadata.
+// Updates what fwu_get_data() returns.
 void fwu_remember(const fwu_mdata &mdata);
 
 [[nodiscard]] int fwu_get_active_index(uint *active_idx);
@@ -71,10 +72,11 @@ void fwu_remember(const fwu_mdata &mdata);
 
 // --- Trials ---
 
-// The bank was updated; with `trial_state` it has to prove itself.
+// Call this after updating a bank, with `trial_state` if its firmware is on trial, or after accepting its firmware.
 [[nodiscard]] int fwu_state_machine_updates(bool trial_state, uint update_index);
 [[nodiscard]] int fwu_boottime_checks(void *ctx, event *event);
-// Ordinary capsules are taken while nothing is on trial, empty ones, which end a trial, only then.
+// Capsules with firmware are only applied while nothing is on trial. Empty capsules, which end a trial, are only
+// applied during one.
 bool fwu_update_checks_pass();
 bool fwu_empty_capsule_checks_pass();
 

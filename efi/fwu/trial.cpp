@@ -1,4 +1,5 @@
-// Trials of new firmware: each start counts, and after too many without acceptance the old bank comes back.
+// Trials of new firmware: boots are counted, and after too many without acceptance the previous bank becomes active
+// again.
 #include "common/console/log.h"
 #include "drivers/core/device.h"
 #include "drivers/core/uclass.h"
@@ -46,7 +47,7 @@ int fwu_trial_count_update() {
   u16 count = 0;
   size_t size = sizeof count;
   efi_status_t status = efi_get_variable_int(kCounter, &efi_global_variable_guid, nullptr, &size, &count, nullptr);
-  // Whoever formats the system partition takes the counter along; the trial begins anew then.
+  // If the system partition was formatted, the counter is gone, and counting starts again.
   if (status != EFI_NOT_FOUND && (status != EFI_SUCCESS || size != sizeof count)) {
     log_err(LOGC_NONE, "Unable to read TrialStateCtr variable\n");
     return -EIO;
@@ -56,12 +57,12 @@ int fwu_trial_count_update() {
   int error = trial_counter_update(&count);
   if (error) log_err(LOGC_NONE, "Unable to increment TrialStateCtr variable\n");
   if (!error && !efi_var_change_got_lost()) return 0;
-  // A trial that nobody can count would never end.
+  // A trial whose boots can't be counted would never end.
   const int reverted = revert("Trial State count can't be saved");
   return error ? error : reverted;
 }
 
-// The earlier stage may have had a reason to start another bank than the metadata says.
+// The previous boot stage may have had a reason to start another bank than the active one. That bank becomes active.
 int follow_boot_index() {
   uint boot = fwu_get_data()->boot_index, active;
   if (boot >= kFwuBanks) {
@@ -93,7 +94,7 @@ int fwu_boottime_checks(void *, event *) {
   if (int error = follow_boot_index()) return error;
   in_trial = fwu_get_data()->trial_state;
   if (efi_init_obj_list() != EFI_SUCCESS) {
-    // There are no variables to count in, and no system could ever accept such firmware.
+    // Without variables, boots can't be counted, and no operating system could ever accept this firmware.
     if (in_trial) revert_bank("UEFI doesn't start");
     return 0;
   }

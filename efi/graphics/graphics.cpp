@@ -17,7 +17,7 @@ struct efi_gop_obj {
   efi_gop ops;
   efi_gop_mode_info info;
   efi_gop_mode mode;
-  int depth;  // 16, 30 or 32 bits that count
+  int depth;  // bits per pixel that are used: 16, 30 or 32
   void *fb;
 };
 
@@ -162,7 +162,7 @@ efi_status_t efi_gop_register() {
     return EFI_OUT_OF_RESOURCES;
   }
   describe(gop.get(), *screen);
-  efi_gop_obj *object = gop.release();  // the database's from now on
+  efi_gop_obj *object = gop.release();  // from now on owned by the handle database
   efi_add_handle(&object->header);
   efi_status_t status = efi_add_protocol(&object->header, &efi_gop_guid, &object->ops);
   if (status != EFI_SUCCESS) printf("ERROR: Failure adding GOP protocol\n");

@@ -5,7 +5,7 @@
 
 namespace tarn {
 
-// Succeeds without a protocol when there is no display.
+// Returns EFI_SUCCESS without installing the protocol if there is no display.
 [[nodiscard]] efi_status_t efi_gop_register();
 
 }  // namespace tarn

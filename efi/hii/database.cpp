@@ -1,4 +1,4 @@
-// The database of texts and keyboard layouts, as applications call it.
+// The database of strings and keyboard layouts, as a protocol for applications.
 #include <cstring>
 
 #include "efi/core/bracket.h"
@@ -47,7 +47,7 @@ bool has_package(const efi_hii_packagelist &hii, u8 type) {
   }
 }
 
-// A GUID tells one kind of package only.
+// Only GUID packages are selected by a GUID. Returns true if it is missing for them, or given for others.
 bool needs_other_guid(u8 package_type, const efi_guid_t *guid) {
   return (package_type == EFI_HII_PACKAGE_TYPE_GUID) != (guid != nullptr);
 }

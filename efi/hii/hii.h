@@ -1,4 +1,4 @@
-// Texts and keyboard layouts that applications register.
+// Strings and keyboard layouts that applications register.
 #pragma once
 
 #include "efi/api/hii.h"

@@ -1,4 +1,4 @@
-// Takes package lists apart and keeps their texts, keyboard layouts and GUIDs.
+// Parses package lists, and stores their strings, keyboard layouts and GUIDs.
 #include "efi/hii/package_list.h"
 
 #include <algorithm>
@@ -18,11 +18,11 @@ void free_all(list_head *list) {
   }
 }
 
-// --- Texts ---
+// --- Strings ---
 
 struct StringBlocks {
   Reader reader;
-  // The next text; empty at the end, and with `*malformed` when there is something else.
+  // Returns the next string, or nothing at the end. Sets `*malformed` if there is anything else.
   std::optional<ByteView> next(bool *malformed) {
     std::optional<u8> type = reader.take<u8>();
     if (!type || *type == EFI_HII_SIBT_END) return {};
@@ -35,7 +35,7 @@ struct StringBlocks {
   }
 };
 
-// The texts have no alignment.
+// Strings in packages are unaligned.
 HeapPtr<char16_t> copy_text(ByteView text) {
   auto copy = HeapPtr<char16_t>::zeroed(text.size() / 2);
   if (copy) memcpy(copy.get(), text.data(), text.size());
@@ -142,7 +142,7 @@ bool is_refused(u8 type) {
          type == EFI_HII_PACKAGE_ANIMATIONS;
 }
 
-// Calls visit(type, bytes) for each package that may be there; its first failure ends the walk.
+// Calls visit(type, bytes) for each package until one call fails. Packages of unsupported types are errors.
 template <class Visit>
 efi_status_t for_each_package(const efi_hii_package_list_header *list, Visit visit) {
   Reader reader{bytes_at(static_cast<const void *>(list), list->package_length)};
@@ -186,7 +186,7 @@ bool efi_string_table::set(u32 number, const char16_t *text) {
   return true;
 }
 
-// A table's tag may list several languages.
+// A table's language tag may be a list, of which only the first language is compared.
 efi_string_table *efi_hii_packagelist::find_table(const u8 *language) {
   const char *wanted = reinterpret_cast<const char *>(language);
   size_t length = strlen(wanted);

@@ -1,4 +1,4 @@
-// What the database keeps of an application's package list.
+// What the database stores of an application's package list.
 #pragma once
 
 #include "common/heap/owner.h"
@@ -7,17 +7,17 @@
 
 namespace tarn {
 
-// The texts of one language. A text's number is one more than its place.
+// The strings of one language. A string's ID is its index plus 1.
 struct efi_string_table {
   list_head link;
   efi_string_id_t language_name;
   HeapPtr<char> language;
   u32 nstrings;
-  HeapPtr<char16_t *> strings;  // null: no text has this number
+  HeapPtr<char16_t *> strings;  // null: no string has this ID
   ~efi_string_table();
 
   [[nodiscard]] bool grow(u32 count);
-  [[nodiscard]] bool set(u32 number, const char16_t *text);  // from 1; false when memory is exhausted
+  [[nodiscard]] bool set(u32 number, const char16_t *text);  // numbers start at 1; false if memory runs out
 };
 
 struct efi_guid_data {
@@ -27,7 +27,7 @@ struct efi_guid_data {
 
 struct efi_keyboard_layout_data {
   list_head link;      // in its package
-  list_head link_sys;  // among all
+  list_head link_sys;  // in the list of all layouts
   efi_hii_keyboard_layout *layout() { return reinterpret_cast<efi_hii_keyboard_layout *>(this + 1); }
 };
 struct efi_keyboard_package_data {
@@ -52,7 +52,7 @@ efi_hii_packagelist *new_packagelist();  // appended to the database; null when 
 void free_packagelist(efi_hii_packagelist *hii);
 
 [[nodiscard]] efi_status_t add_packages(efi_hii_packagelist *hii, const efi_hii_package_list_header *package_list);
-// Removes what packages of the kinds in `package_list` will replace.
+// Removes all packages of the types that occur in `package_list`, which will replace them.
 [[nodiscard]] efi_status_t remove_replaced_packages(efi_hii_packagelist *hii,
                                                     const efi_hii_package_list_header *package_list);
 

@@ -1,4 +1,4 @@
-// The texts in the database, as applications look them up and change them.
+// The strings in the database, as a protocol for looking them up and changing them.
 #include <cstring>
 
 #include "common/text/charset.h"

@@ -1,4 +1,5 @@
-// Whether a program may run while secure boot is on: a trusted signature over its bytes, or its digest in the database.
+// Decides whether a program may run with secure boot: it needs a trusted signature, or its digest must be in the
+// database.
 #include <cstring>
 #include <optional>
 
@@ -26,7 +27,7 @@ class Store {
   efi_signature_store *store_;
 };
 
-// Signing tools count a file up to the next multiple of 8 bytes, with zeros.
+// Signing tools pad a file with zeros to a multiple of 8 bytes, and include them in the digest.
 std::optional<ByteView> efi_prepare_aligned_image(ByteView file, HeapPtr<std::byte> &copy) {
   constexpr size_t kAlignment = 8;
   if (file.size() % kAlignment == 0) return file;
@@ -42,7 +43,7 @@ class CertificateTable {
  public:
   explicit CertificateTable(ByteView table) : rest_{table} {}
 
-  // The next certificate with its header; nothing when no whole one is left.
+  // Returns the next certificate with its header, or nothing if no complete one is left.
   std::optional<ByteView> next() {
     win_certificate header;
     if (rest_.size() <= sizeof header) return std::nullopt;
@@ -60,7 +61,8 @@ class CertificateTable {
 
 enum class Kind { kMessage, kNothing, kForeign };
 
-// Leaves the signed message of a certificate.
+// Reduces a certificate to the signed message in it. Returns kNothing if there is none, kForeign if it is of another
+// type.
 Kind unwrap(ByteView *certificate) {
   win_certificate_uefi_guid header;
   if (certificate->size() <= sizeof header.hdr) return Kind::kNothing;
@@ -77,7 +79,7 @@ Kind unwrap(ByteView *certificate) {
   return Kind::kMessage;
 }
 
-// The signature is about its own content; that in turn must name the digest of this very file.
+// The signature only covers the message's own content, which in turn must contain the digest of this file.
 bool names_this_file(const pkcs7_message *message, efi_image_regions *regions) {
   const void *content;
   size_t size, header_size;

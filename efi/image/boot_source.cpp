@@ -1,4 +1,4 @@
-// Where the program that was loaded last came from.
+// Remembers where the last loaded program came from.
 #include "efi/image/boot_source.h"
 
 #include "boot/fit/fit.h"

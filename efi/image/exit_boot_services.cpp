@@ -1,4 +1,4 @@
-// The end of the boot services: an operating system takes the machine over, and only the run-time services stay.
+// The end of the boot services: an operating system takes over the machine, and only the run-time services remain.
 #include "board/board.h"
 #include "boot/bootm.h"
 #include "common/time/cyclic.h"
@@ -13,7 +13,8 @@
 namespace tarn {
 namespace {
 
-// Applications may have waited for the end under a type of event instead of a group.
+// Applications may use events of type EVT_SIGNAL_EXIT_BOOT_SERVICES instead of events in the group. Events of this type
+// are added to the group here, so that all are signalled together.
 void signal_exit() {
   for (efi_event &event : list_range<&efi_event::link>(&efi_events)) {
     if (event.type == EVT_SIGNAL_EXIT_BOOT_SERVICES) event.group = &efi_guid_event_group_exit_boot_services;

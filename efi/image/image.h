@@ -10,7 +10,8 @@ enum efi_image_auth_status : int { EFI_IMAGE_AUTH_FAILED, EFI_IMAGE_AUTH_PASSED 
 
 struct efi_loaded_image_obj {
   efi_object header;
-  // Where the running StartImage waits for the status, the exit data and the control.
+  // Set by StartImage: where Exit stores the status and the exit data, and the context in which StartImage then
+  // continues.
   efi_status_t *exit_status;
   size_t *exit_data_size;
   char16_t **exit_data;
@@ -18,30 +19,31 @@ struct efi_loaded_image_obj {
   efi_image_entry entry;
   u16 image_type;  // the subsystem in the file's header
   efi_image_auth_status auth_status;
-  efi_device_path *device_path, *file_path;  // own copies of what the protocols show
+  efi_device_path *device_path, *file_path;  // the object's copies, to which the protocols refer
 };
 
 extern efi_handle_t current_image;
 // Set by the self-test: ExitBootServices then leaves the loader's devices alone.
 extern bool efi_st_keep_devices;
 
-// An image handle without an image. It keeps copies of the paths.
+// Creates an image handle without loading an image. The paths are copied.
 [[nodiscard]] efi_status_t efi_setup_loaded_image(efi_device_path *device_path, const efi_device_path *file_path,
                                                   efi_loaded_image_obj **handle, efi_loaded_image **info);
-// Gives back the image's memory and all that it opened.
+// Closes all protocols that the image has opened, deletes its handle and frees its memory. An image that is still in
+// use stays in memory.
 [[nodiscard]] efi_status_t efi_delete_image(efi_loaded_image_obj *image, efi_loaded_image *info);
 
-// With EFI_SECURITY_VIOLATION the image is loaded all the same, but can't be started: the caller unloads it.
+// If EFI_SECURITY_VIOLATION is returned, the image was loaded but can't be started, and the caller has to unload it.
 [[nodiscard]] efi_status_t efi_load_image(bool boot_policy, efi_handle_t parent, efi_device_path *path,
                                           void *source_buffer, size_t source_size, efi_handle_t *image);
 [[nodiscard]] efi_status_t efi_start_image(efi_handle_t image, size_t *exit_data_size, char16_t **exit_data);
-// Returns only when the image isn't the one that is running.
+// Returns only if the image isn't the running one.
 [[nodiscard]] efi_status_t efi_exit(efi_handle_t image, efi_status_t status, size_t exit_data_size,
                                     char16_t *exit_data);
 [[nodiscard]] efi_status_t efi_unload_image(efi_handle_t image);
 [[nodiscard]] efi_status_t efi_exit_boot_services(efi_handle_t image, size_t map_key);
 
-// Which images are loaded, and in which one an address lies.
+// Prints which images are loaded, and which one contains the address `pc`.
 void efi_print_image_infos(void *pc);
 
 }  // namespace tarn

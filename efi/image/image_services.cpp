@@ -1,5 +1,5 @@
-// Loading, starting, leaving and unloading images. Whoever starts one waits with a saved context, to which Exit returns
-// from wherever the image is.
+// Loading, starting, exiting and unloading images. StartImage saves its context, and Exit returns to it, however deep
+// the image's calls are nested.
 #include <cstring>
 
 #include "arch/arm/cpu/armv8/cpu.h"
@@ -24,7 +24,7 @@ efi_loaded_image *loaded_image(efi_handle_t handle) {
   return efi_interface<efi_loaded_image>(handle, efi_guid_loaded_image);
 }
 
-// Gives the exit data to whoever started the image. Without memory for it the image exits all the same.
+// Passes the exit data to the caller of StartImage. If there is no memory for it, the image exits without.
 void pass_exit_data(const efi_loaded_image_obj &image, size_t size, const char16_t *data) {
   if (!image.exit_data) return;
   if (image.exit_data_size) *image.exit_data_size = size;
@@ -64,7 +64,7 @@ efi_status_t efi_load_image(bool boot_policy, efi_handle_t parent, efi_device_pa
     *image = &object->header;
   } else {
     *image = nullptr;
-    if (object) (void)efi_delete_image(object, info);  // the first error counts
+    if (object) (void)efi_delete_image(object, info);  // the first error is returned
   }
   return status;
 }
@@ -75,7 +75,8 @@ efi_status_t efi_start_image(efi_handle_t image, size_t *exit_data_size, char16_
   if (object->auth_status != EFI_IMAGE_AUTH_PASSED) return EFI_SECURITY_VIOLATION;
   if (!loaded_image(image)) return EFI_INVALID_PARAMETER;
 
-  // All this must survive the return from Exit, so nothing here changes after the context is saved.
+  // Exit continues here with the saved context. All that is needed afterwards is therefore set before the context is
+  // saved.
   jump_context context;
   efi_status_t exit_status = EFI_SUCCESS;
   const efi_handle_t outer_image = current_image;
@@ -102,7 +103,7 @@ efi_status_t efi_exit(efi_handle_t image, efi_status_t status, size_t exit_data_
   if (!info) return EFI_INVALID_PARAMETER;
   efi_loaded_image_obj *object = image_object(image);
   if (image->type == EFI_OBJECT_TYPE_LOADED_IMAGE) {
-    (void)efi_delete_image(object, info);  // an image that somebody still holds stays in memory
+    (void)efi_delete_image(object, info);  // an image that is still in use stays in memory
     return EFI_SUCCESS;
   }
   if (image->type != EFI_OBJECT_TYPE_STARTED_IMAGE || image != current_image) return EFI_INVALID_PARAMETER;
@@ -125,7 +126,7 @@ efi_status_t efi_unload_image(efi_handle_t image) {
       break;
     default: return EFI_INVALID_PARAMETER;
   }
-  (void)efi_delete_image(image_object(image), info);  // as above
+  (void)efi_delete_image(image_object(image), info);  // an image that is still in use stays in memory
   return EFI_SUCCESS;
 }
 

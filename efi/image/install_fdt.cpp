@@ -1,4 +1,5 @@
-// The device tree for what is started through UEFI: a prepared copy in memory that an operating system may keep.
+// Installs the device tree for whatever is started through UEFI: a copy with all fix-ups, in memory that an operating
+// system may keep.
 #include <cstring>
 #include <utility>
 
@@ -23,7 +24,7 @@ namespace {
 
 constexpr u64 kRoomForFixups = 0x3000;
 
-// Programs that return leave the tree behind for the next one, until that brings its own.
+// The installed copy. It stays installed when a program returns, and is freed when another tree is installed.
 struct {
   u64 address, pages;
 } last_copy;
@@ -42,7 +43,7 @@ efi_status_t choose_tree(void **fdt) {
 }
 
 efi_status_t copy_tree(const void *fdt, void **copy) {
-  LargeLmb reserved;  // by the tree, which nobody has read yet
+  LargeLmb reserved;  // what the tree reserves isn't in the memory map yet
   fdt_reserve_rest(&reserved, fdt);
   const HeldPages original{fdt, fdt_length_without_room(fdt)}, others{reserved};
   const u64 pages = efi_size_in_pages(fdt_totalsize(fdt) + kRoomForFixups);
@@ -58,7 +59,7 @@ efi_status_t copy_tree(const void *fdt, void **copy) {
   return EFI_SUCCESS;
 }
 
-// From here on the copy belongs to whoever reads the configuration table.
+// Applies the fix-ups and installs the copy in the configuration table, where programs and operating systems find it.
 efi_status_t install_copy(void *copy) {
   bootm_headers no_image{};
   if (image_setup_libfdt(&no_image, copy, 0, nullptr)) {

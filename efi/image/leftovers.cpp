@@ -1,4 +1,5 @@
-// Programs end without tidying up. What they leave behind would run their code, or read their data, when both are gone.
+// Programs may exit without cleaning up. Anything they leave behind that refers to their code or data has to be removed
+// before their memory is freed.
 #include "efi/image/leftovers.h"
 
 #include "drivers/core/device.h"
@@ -12,7 +13,7 @@
 namespace tarn {
 namespace {
 
-// Closing runs no code of others, but may remove more than one record: so the search begins anew each time.
+// Closing a protocol calls no other code, but may remove more than one record, so the search starts again each time.
 bool close_one_opening(efi_handle_t agent) {
   for (efi_object &object : all_handles()) {
     for (efi_handler &handler : protocols_of(&object)) {
@@ -25,14 +26,14 @@ bool close_one_opening(efi_handle_t agent) {
   return false;
 }
 
-// Only drivers are asked to let go.
+// Discards all openings except those by drivers, which have to be disconnected.
 void drop_other_openings(efi_handler *handler) {
   for (auto &item : openings(handler)) {
     if (!(item.info.attributes & EFI_OPEN_PROTOCOL_BY_DRIVER)) drop_opening(&item);
   }
 }
 
-// A disk that a program offers can have partitions, which are in use themselves.
+// A disk that is provided by the program may have partitions, whose protocols may be open, too.
 void release_partitions(const udevice *disk) {
   for (efi_object &object : all_handles()) {
     if (!object.dev || dev_get_parent(object.dev) != disk) continue;
@@ -47,7 +48,8 @@ efi_status_t uninstall(efi_handle_t handle, efi_handler *handler) {
   return efi_uninstall_protocol(handle, &guid, handler->protocol_interface, false);
 }
 
-// Uninstalling may delete the handle, and others with it.
+// Uninstalls the first protocol that refers to the memory. The next search must start again, because uninstalling may
+// delete the handle and others.
 efi_status_t uninstall_one(const GivenUpMemory &memory, bool *found) {
   for (efi_object &object : all_handles()) {
     for (efi_handler &handler : protocols_of(&object)) {

@@ -1,4 +1,4 @@
-// The objects of loaded images: making them, deleting them with all that they opened, and listing them.
+// Image handles: creating them, deleting them together with all that the images have opened, and listing them.
 #include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "efi/device_path/device_path.h"
@@ -31,7 +31,7 @@ efi_status_t install_protocols(efi_loaded_image_obj *image, efi_loaded_image *in
   return efi_add_protocol(&image->header, &efi_guid_loaded_image, info);
 }
 
-// Deletes the handle, and with it what it owns.
+// Deletes the handle, and frees its device paths.
 efi_status_t release(efi_loaded_image_obj *image) {
   PoolPtr<efi_device_path> device_path{image->device_path}, file_path{image->file_path};
   efi_status_t status = efi_delete_handle(&image->header);
@@ -67,7 +67,8 @@ efi_status_t efi_setup_loaded_image(efi_device_path *device_path, const efi_devi
   return EFI_SUCCESS;
 }
 
-// The handle goes first: a driver that is sent away from it may live in the image.
+// The handle is deleted before the image's memory is freed, because a driver that gets disconnected from it may be in
+// the image.
 efi_status_t efi_delete_image(efi_loaded_image_obj *image, efi_loaded_image *info) {
   close_openings_of(&image->header);
   if (efi_status_t status = release(image)) return status;

@@ -16,7 +16,7 @@ struct FileHeader {
 };
 static_assert(sizeof(FileHeader) == kFileHeaderSize);
 
-// Positions in the optional header. Those in front of `image_base` and behind it are the same in both forms.
+// Offsets in the optional header that are the same in the 32-bit and the 64-bit form. `Form` has the others.
 constexpr size_t kEntryPoint = 16, kSectionAlignment = 32, kFileAlignment = 36, kHeadersSize = 60, kChecksum = 64,
                  kSubsystem = 68;
 struct Form {

@@ -1,4 +1,4 @@
-// The headers of an executable file, checked against its length. All numbers come from outside.
+// The headers of an executable file, checked against its length. All numbers in them are untrusted.
 #pragma once
 
 #include <optional>
@@ -22,7 +22,7 @@ struct PeDirectory {
 struct PeHeaders {
   static constexpr u16 kMagic32 = 0x10b, kMagic64 = 0x20b;
   static constexpr u16 kArm64 = 0xaa64;
-  static constexpr uint kCertificates = 4, kRelocations = 5;  // directories
+  static constexpr uint kCertificates = 4, kRelocations = 5;  // indices of directories
 
   u16 machine, section_count, optional_header_size;
   u16 magic;
@@ -31,29 +31,30 @@ struct PeHeaders {
   u32 section_alignment, file_alignment, headers_size;
   u16 subsystem;
   u32 directory_count;
-  size_t position;  // of these headers in the file
+  size_t position;  // offset of these headers in the file
   size_t optional_header, checksum, directories, section_table;
 
   bool has_known_magic() const { return magic == kMagic32 || magic == kMagic64; }
   size_t end() const { return section_table + section_count * sizeof(PeSection); }
-  // Where the entry of a directory stands, when the file says that it has it.
+  // The offset of a directory's entry in the file; nothing if the file doesn't have that many directories.
   std::optional<size_t> directory_entry(uint index) const {
     if (index >= directory_count) return std::nullopt;
     return directories + index * sizeof(PeDirectory);
   }
 };
 
-// Nothing unless the file is an executable with headers of full length. The section table may still lie outside.
+// Returns nothing unless the file is an executable with complete headers. The section table isn't checked, and may be
+// outside the file.
 std::optional<PeHeaders> read_pe_headers(ByteView file);
 
-// Part of a file or image; nothing when it isn't all inside.
+// A part of a file or image; nothing if it isn't completely inside.
 inline std::optional<ByteView> part_of(ByteView whole, u64 position, u64 size) {
   if (position > whole.size() || size > whole.size() - position) return std::nullopt;
   return whole.subspan(position, size);
 }
 
 std::optional<PeDirectory> read_pe_directory(ByteView file, const PeHeaders &headers, uint index);
-// Empty when the table is not inside the file.
+// Empty if the table isn't completely inside the file.
 std::span<const PeSection> pe_sections(ByteView file, const PeHeaders &headers);
 
 }  // namespace tarn

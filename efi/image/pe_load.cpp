@@ -1,4 +1,4 @@
-// Loading an executable file: its sections are laid out in memory of their own and adapted to where that lies.
+// Loads an executable file: copies its sections to newly allocated memory, and relocates them to that address.
 #include <algorithm>
 #include <cstring>
 
@@ -14,11 +14,11 @@ namespace {
 
 constexpr u16 kApplication = 10, kBootServiceDriver = 11, kRuntimeDriver = 12, kRom = 13;
 
-// What of a section lies in memory, and how much of that comes from the file.
+// The size of a section in memory, and how many bytes of that come from the file. The rest is filled with zeros.
 u64 memory_size(const PeSection &section) { return section.virtual_size ? section.virtual_size : section.raw_size; }
 u64 file_size(const PeSection &section) { return std::min<u64>(section.raw_size, memory_size(section)); }
 
-// 0 when a section refers to bytes that the file doesn't have, or when there is none.
+// Returns 0 if a section refers to data outside the file, or if there are no sections.
 u64 image_size(ByteView file, std::span<const PeSection> sections) {
   u64 size = 0;
   for (const PeSection &section : sections) {
@@ -50,7 +50,7 @@ void copy_headers(ByteView file, const PeHeaders &headers, ByteSpan image) {
   memcpy(image.data(), file.data(), std::min({size_of_headers(headers), file.size(), image.size()}));
 }
 
-// From the last to the first, so that the first one has the last word where they overlap.
+// Copies the last section first, so that the first one takes precedence where they overlap.
 void copy_sections(ByteView file, std::span<const PeSection> sections, ByteSpan image) {
   for (size_t i = sections.size(); i--;) {
     const PeSection &section = sections[i];
@@ -89,7 +89,8 @@ bool relocate(ByteSpan image, u64 position, u16 type, u64 delta) {
   }
 }
 
-// Blocks of one page each: its address, the block's size, and 16 bits for each place in it.
+// The relocation table has a block for each page: the page's address, the size of the block, and a 16-bit entry for
+// each location to be relocated.
 bool efi_loader_relocate(ByteSpan image, ByteView table, u64 delta) {
   constexpr size_t kHeaderSize = 8;
   for (Reader blocks{table}; blocks.left() >= kHeaderSize;) {
@@ -104,7 +105,7 @@ bool efi_loader_relocate(ByteSpan image, ByteView table, u64 delta) {
   return true;
 }
 
-// The table itself is part of the loaded image. A file without one runs anywhere.
+// Relocates the image. The relocation table is part of the loaded image. A file without one can run at any address.
 bool adapt_to_address(ByteView file, const PeHeaders &headers, ByteSpan image) {
   u64 delta = reinterpret_cast<u64>(image.data()) - headers.image_base;
   auto directory = read_pe_directory(file, headers, PeHeaders::kRelocations);
@@ -121,7 +122,7 @@ efi_status_t place_image(efi_loaded_image_obj *handle, ByteView file, const PeHe
     log_err(LOGC_EFI, "Invalid optional header magic %x\n", headers.magic);
     return EFI_LOAD_ERROR;
   }
-  if (headers.entry_point >= size) {  // also when there is no image at all
+  if (headers.entry_point >= size) {  // also if image_size() has failed
     malformed();
     return EFI_LOAD_ERROR;
   }
@@ -159,7 +160,7 @@ efi_status_t efi_check_pe(const void *buffer, size_t size, void **nt_header) {
 size_t efi_pe_needed_size(const void *data, size_t size) {
   const ByteView file = bytes_at(data, size);
   const auto headers = read_pe_headers(file);
-  if (!headers || efi_secure_boot_enabled()) return size;  // a signature is about all of it
+  if (!headers || efi_secure_boot_enabled()) return size;  // a signature covers the whole file
   u64 end = size_of_headers(*headers);
   for (const PeSection &section : pe_sections(file, *headers))
     end = std::max(end, section.raw_position + file_size(section));

@@ -1,4 +1,5 @@
-// The bytes of an executable file that a signature covers: all but the checksum and what concerns the signature itself.
+// The parts of an executable file that a signature covers: all except the checksum, the certificates and their
+// directory entry.
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -42,8 +43,8 @@ void add_headers(RegionWriter &regions, const PeHeaders &headers) {
   regions.add(position, headers.headers_size);
 }
 
-// In the order of their addresses in memory. Returns how many bytes they take, or nothing without memory for sorting.
-// `end`: of what is signed.
+// Adds the sections in the order of their addresses in memory. `end` is the end of the signed part of the file. Returns
+// the total size of the sections, or nothing if memory runs out.
 std::optional<u64> add_sections(RegionWriter &regions, ByteView file, const PeHeaders &headers, u64 end) {
   auto table = pe_sections(file, headers);
   auto sorted = HeapPtr<PeSection>::zeroed(table.size() + 1);
@@ -71,7 +72,8 @@ bool parse(ByteView file, const PeHeaders &headers, efi_image_regions *list, Byt
   if (!bytes) return false;
   const u64 hashed = *bytes + headers.headers_size;
   if (!regions.complete()) return false;
-  // What signing tools take for data behind the sections. With gaps between these it covers the last ones once more.
+  // Signing tools also include data after the sections, but assume that these have no gaps between them. If there are
+  // gaps, the end of the last sections is included twice.
   if (hashed + directory.size < file.size() &&
       efi_image_region_add(list, file.data() + hashed, file.data() + file.size() - directory.size, 1) != EFI_SUCCESS)
     return false;
@@ -125,7 +127,7 @@ bool efi_image_parse(const void *data, size_t length, efi_image_regions **region
     log_err(LOGC_EFI, "%s: Invalid optional header magic %x\n", __func__, headers->magic);
     return false;
   }
-  // What decides about loading must be covered, too.
+  // The section table decides what is loaded, so the signature must cover it, too.
   if (headers->end() > std::min<size_t>(length, headers->headers_size)) return false;
   if (!std::has_single_bit(headers->file_alignment)) return false;
   const int room = headers->section_count + 4;

@@ -1,4 +1,4 @@
-// Files come from a file system, or from a protocol that an application provides.
+// Reads files from a file system, or through a protocol that an application provides.
 #include "efi/image/read_file.h"
 
 #include "common/heap/owner.h"

@@ -10,7 +10,7 @@ struct FileContents {
   void *data;
   size_t size;
 
-  // Only for what read_file_by_path() filled.
+  // Only for contents that were read by read_file_by_path().
   void free() { efi_free_pages(reinterpret_cast<u64>(data), efi_size_in_pages(size)); }
 };
 

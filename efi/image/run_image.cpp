@@ -1,4 +1,4 @@
-// Starting programs that lie in memory.
+// Starting programs that are in memory.
 #include "efi/image/run_image.h"
 
 #include "arch/arm/cpu/armv8/cpu.h"
@@ -30,17 +30,17 @@ efi_status_t load_and_run(efi_device_path *path, void *source, size_t size, Held
   held.release();  // the program has been copied
   if (status != EFI_SUCCESS) {
     log_err(LOGC_EFI, "Loading image failed\n");
-    if (image) (void)efi_unload_image(image);  // it has never run
+    if (image) (void)efi_unload_image(image);  // never fails for an image that hasn't run
     return status;
   }
   char16_t *options;
   status = efi_env_set_load_options(image, "bootargs", &options);
   if (status == EFI_SUCCESS) return do_bootefi_exec(image, options);
-  (void)efi_unload_image(image);  // it has never run
+  (void)efi_unload_image(image);  // never fails for an image that hasn't run
   return status;
 }
 
-// A program of unknown origin gets the memory where it lies as its device.
+// Runs a program of unknown origin. Its device path describes the memory that it was loaded from.
 efi_status_t run_from_memory(void *source, size_t size, HeldPages &held) {
   PoolPtr<efi_device_path> path{efi_dp_from_mem(EFI_RESERVED_MEMORY_TYPE, reinterpret_cast<u64>(source), size)};
   if (!path) return EFI_OUT_OF_RESOURCES;
@@ -50,7 +50,7 @@ efi_status_t run_from_memory(void *source, size_t size, HeldPages &held) {
   log_info(LOGC_EFI, "Booting %pD\n", path.get());
   status = load_and_run(path.get(), source, size, held);
   efi_status_t removed = efi_uninstall_multiple_protocol_interfaces(device, &efi_guid_device_path, path.get(), nullptr);
-  if (removed != EFI_SUCCESS) path.release();  // somebody still uses it
+  if (removed != EFI_SUCCESS) path.release();  // it is still in use
   return status != EFI_SUCCESS ? status : removed;
 }
 

@@ -1,4 +1,5 @@
-// Pages and pool blocks for applications and for what is handed to them. A pool block is whole pages with a header.
+// Allocates pages and pool blocks, for applications and for data that they receive. A pool block consists of whole
+// pages, which start with a header.
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -30,10 +31,12 @@ efi_pool_allocation *header_of(void *buffer) {
   return reinterpret_cast<efi_pool_allocation *>(static_cast<char *>(buffer) - offsetof(efi_pool_allocation, data));
 }
 
-// What stays with the firmware shares no page of the operating system with other memory, however large its pages are.
+// Memory that the firmware keeps when an operating system runs is allocated in units of the largest page size. So it
+// never shares a page with the system's memory, whichever page size the system uses.
 u64 granularity(int memory_type) { return efi_outlives_loader(memory_type) ? kLargestPage : EFI_PAGE_SIZE; }
 
-// 0 when there is no such place. What lies higher than the loader is beyond the reach of devices.
+// Returns 0 if there is no suitable memory. Memory above the loader is only used if there is no other, because devices
+// can't access it.
 u64 choose_place(int type, u64 length, u64 alignment, u64 wanted) {
   const u64 limit = type == EFI_ALLOCATE_MAX_ADDRESS ? wanted : UINT64_MAX;
   const u64 low = efi_find_free_memory(length, alignment, std::min<u64>(limit, gd->ram_top));
@@ -50,7 +53,7 @@ efi_status_t efi_allocate_pages(int type, int memory_type, size_t pages, u64 *me
   if (type < EFI_ALLOCATE_ANY_PAGES || type > EFI_ALLOCATE_ADDRESS) return EFI_INVALID_PARAMETER;
   if (type == EFI_ALLOCATE_ADDRESS && (*memory % EFI_PAGE_SIZE || !efi_check_allocated(*memory, false)))
     return EFI_NOT_FOUND;
-  u64 address = *memory;  // whoever chooses it gets just what he asks for
+  u64 address = *memory;  // a caller that chooses the address gets exactly the pages that it asks for
   const u64 asked = pages;
   if (type != EFI_ALLOCATE_ADDRESS) {
     const u64 alignment = granularity(memory_type);

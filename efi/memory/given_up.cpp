@@ -14,7 +14,7 @@ bool GivenUpMemory::holds(const void *place) const {
 
 bool GivenUpMemory::holds_interface(const void *interface) const {
   if (holds(interface)) return true;
-  // Everybody's interfaces are asked for, and some point to nothing that could be read.
+  // This is called for all interfaces, some of which don't point to readable memory.
   const std::span words{static_cast<const u64 *>(interface), 4};
   u64 address = reinterpret_cast<u64>(interface);
   return address % sizeof(u64) == 0 && efi_check_allocated(address, true) &&

@@ -9,10 +9,11 @@ class GivenUpMemory {
  public:
   GivenUpMemory(const void *start, u64 size) : start_{reinterpret_cast<u64>(start)}, size_{size} {}
 
-  // Also for what the program freed before.
+  // Whether an address is in this memory, or in memory that was freed before.
   bool holds(const void *place) const;
-  // Whether the interface lies there, or one of the functions that it begins with. Which program runs when it is
-  // installed says nothing: drivers and the loader itself install theirs whenever somebody else connects a device.
+  // Whether the interface, or one of the functions at its start, is in this memory. Remembering which program was
+  // running when an interface was installed wouldn't help: drivers and the loader also install theirs while another
+  // program connects a device.
   bool holds_interface(const void *interface) const;
 
  private:

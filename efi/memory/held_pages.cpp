@@ -9,7 +9,7 @@ HeldPages::HeldPages(const void *start, size_t size)
   latest = this;
 }
 HeldPages::HeldPages(const lmb &list) : ranges_{lmb_entries(list.reserved)}, earlier_{latest} { latest = this; }
-HeldPages::~HeldPages() { latest = earlier_; }  // what began last ends first
+HeldPages::~HeldPages() { latest = earlier_; }  // objects are destroyed in the reverse order
 
 u64 HeldPages::first_in(u64 start, u64 end, bool spares_lists) {
   for (const HeldPages *held = latest; held; held = held->earlier_) {

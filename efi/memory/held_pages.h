@@ -1,4 +1,5 @@
-// Memory that is still read although nobody has allocated it, such as a program where a user or an image has put it.
+// Memory that is still needed although it isn't allocated, such as a program at an address that a user or an image has
+// chosen.
 #pragma once
 
 #include <span>
@@ -8,17 +9,18 @@
 
 namespace tarn {
 
-// As long as this lives in a function, the allocator chooses no place in its ranges. It takes no memory itself and
-// leaves the map as it is, so it always succeeds, and whoever has some of a range already keeps that.
+// While an object of this class exists, which must be a local variable, the allocator chooses no address in its ranges.
+// The memory map isn't changed, so this always succeeds, and existing allocations in the ranges stay valid.
 class HeldPages {
  public:
   HeldPages(const void *start, size_t size);
-  explicit HeldPages(const lmb &list);  // what is reserved there, as long as there is other memory
+  explicit HeldPages(const lmb &list);  // the reserved ranges, which are avoided as long as there is other memory
   HeldPages(const HeldPages &) = delete;
   ~HeldPages();
   void release() { ranges_ = {}; }
 
-  // Where one begins that shares memory with this range; the range's end when there is none.
+  // Returns the start of a held range that overlaps this one, or `end` if there is none. Ranges from lists only count
+  // with `spares_lists`.
   static u64 first_in(u64 start, u64 end, bool spares_lists);
 
  private:

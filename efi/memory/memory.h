@@ -1,4 +1,4 @@
-// The map of physical memory as UEFI sees it, and the allocator that carves its pages from it.
+// The UEFI memory map, and the allocator that takes its pages from it.
 #pragma once
 
 #include "efi/api/memory.h"
@@ -6,13 +6,13 @@
 
 namespace tarn {
 
-// Changes with the map; ExitBootServices wants to see the latest one.
+// Changes whenever the map changes. ExitBootServices only accepts the latest value.
 extern size_t efi_memory_map_key;
 
 [[nodiscard]] int efi_memory_init();
 [[nodiscard]] efi_status_t efi_add_memory_map(u64 start, u64 size, int memory_type);
-// For what a device tree reserves. Runtime services in there stay what they are: an operating system that doesn't find
-// them in the map crashes when it calls them.
+// For memory that a device tree reserves. Run-time services in it keep their type: an operating system that doesn't
+// find them in the map would crash when it calls them.
 [[nodiscard]] efi_status_t efi_reserve_memory(u64 start, u64 size, int memory_type);
 [[nodiscard]] efi_status_t efi_add_memory_map_pg(u64 start, u64 pages, int memory_type, bool overlap_only_ram);
 

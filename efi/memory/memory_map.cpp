@@ -1,4 +1,5 @@
-// The map of physical memory: ranges of pages in ascending order, without overlaps, and no two of one type that touch.
+// The map of physical memory: ranges of pages in ascending order, without overlaps. Adjacent ranges of the same type
+// are merged.
 #include "efi/memory/memory_map.h"
 
 #include <algorithm>
@@ -18,7 +19,8 @@ size_t efi_memory_map_key;
 
 namespace {
 
-// Marks the type of pages that only fill the last large page of a block, and are given back with those before them.
+// This flag in the type marks padding: pages that fill the last large page of an allocated block, and are freed
+// together with the block.
 constexpr int kFilling = 0x100;
 
 struct PageRange {
@@ -31,7 +33,7 @@ size_t range_count, range_room;
 
 std::span<PageRange> known_ranges() { return {ranges, range_count}; }
 
-// A new range can split an old one in two.
+// Makes space for two more ranges, because a new range can split an old one in two.
 bool reserve_room() {
   constexpr size_t kStep = 64;
   if (range_count + 2 <= range_room) return true;
@@ -68,7 +70,7 @@ void paint(PageRange paint) {
 }
 
 bool is_all_free(u64 first, u64 end) {
-  // Free ranges that touch are one.
+  // Adjacent free ranges are always merged.
   return std::ranges::any_of(known_ranges(), [&](const PageRange &range) {
     return range.type == EFI_CONVENTIONAL_MEMORY && range.first <= first && end <= range.end;
   });
@@ -92,7 +94,8 @@ efi_mem_desc describe(const PageRange &range) {
           .attribute = attributes_of(range.type)};
 }
 
-// Others don't see what is filling.
+// Whether a range belongs to the same descriptor as the previous one: outside this file, padding isn't distinguished
+// from the block before it.
 bool goes_on(const PageRange &range) {
   const PageRange *before = &range - 1;
   return &range != ranges && before->end == range.first && (before->type | kFilling) == (range.type | kFilling);

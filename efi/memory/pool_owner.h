@@ -23,7 +23,7 @@ class PoolPtr {
   T *get() const { return block_; }
   T *operator->() const { return block_; }
   T &operator[](size_t index) const { return block_[index]; }
-  // Where a function stores the block that it allocates; the owner must be empty.
+  // For functions that store the address of a new block. The owner must be empty.
   T **out() { return &block_; }
   T *release() { return std::exchange(block_, nullptr); }
   void reset(T *block = nullptr) {

@@ -1,4 +1,4 @@
-// Files, kernels and trees must not be loaded over what UEFI has given away.
+// Reserves the memory that UEFI has allocated, so that files, kernels and device trees aren't loaded there.
 #include <algorithm>
 #include <span>
 
@@ -11,24 +11,26 @@
 namespace tarn {
 namespace {
 
-// A full list takes no new range, but the nearest one can grow: better too much is kept from others than too little.
+// If the list is full, no range can be added, but the nearest one can be extended. It is better to reserve too much
+// than too little.
 void reserve_with_neighbour(lmb &list, u64 start, u64 end) {
   lmb_property widened = {0, ~0ull, LMB_NONE};
   for (const lmb_property &known : lmb_entries(list.reserved)) {
     u64 from = std::min(start, known.base + known.size), to = std::max(end, known.base);
     if (to - from < widened.size) widened = {from, to - from, known.flags};
   }
-  (void)lmb_reserve_flags(&list, widened.base, widened.size, widened.flags);  // it touches the known one
+  // The range is adjacent to a reserved one, so they are merged, which always succeeds.
+  (void)lmb_reserve_flags(&list, widened.base, widened.size, widened.flags);
 }
 
-// A list refuses a range of which it knows a part already, so each gap is reserved by itself.
+// The list rejects a range that overlaps a reserved one, so each gap between these is reserved separately.
 void reserve_gaps(lmb &list, u64 start, u64 end, lmb_flags flags) {
   for (lmb_property gap; (gap = lmb_next_gap(&list, start, end)).size; start = gap.base + gap.size)
     if (lmb_reserve_flags(&list, gap.base, gap.size, flags) < 0)
       reserve_with_neighbour(list, gap.base, gap.base + gap.size);
 }
 
-// The copy of the map comes from the loader's heap: pool memory would change the map.
+// The copy of the map is on the loader's heap, because allocating pool memory would change the map.
 int reserve_uefi_memory(void *, event *event) {
   size_t size = 0;
   if (efi_get_memory_map(&size, nullptr, nullptr, nullptr, nullptr) != EFI_BUFFER_TOO_SMALL) return 0;
@@ -36,7 +38,8 @@ int reserve_uefi_memory(void *, event *event) {
   if (!map || efi_get_memory_map(&size, map.get(), nullptr, nullptr, nullptr) != EFI_SUCCESS) return 0;
   bool behind_large_pages = false;
   for (const efi_mem_desc &entry : std::span{map.get(), size / sizeof(efi_mem_desc)}) {
-    // The small gap that aligning them leaves is of no use to anybody, and would cost a place in the list.
+    // A small gap after memory that is aligned to large pages is useless, but would cost an entry in the list. So it is
+    // reserved, too.
     const bool is_filling = behind_large_pages && entry.num_pages < kLargestPage / EFI_PAGE_SIZE;
     behind_large_pages = efi_outlives_loader(entry.type);
     if (entry.type == EFI_CONVENTIONAL_MEMORY && !is_filling) continue;

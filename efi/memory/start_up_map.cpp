@@ -1,4 +1,5 @@
-// The first entries of the memory map: the board's RAM, the loader in it, and in the loader what stays for good.
+// The first entries of the memory map: the board's RAM, the loader in it, and those parts of the loader that are kept
+// permanently.
 #include "arch/global_data.h"
 #include "efi/memory/memory.h"
 #include "efi/memory/memory_map.h"
@@ -9,15 +10,17 @@
 namespace tarn {
 
 int efi_memory_init() {
-  // The first entries always find room in the heap.
-  // An operating system gets all RAM, also where the loader itself must not be. There others may have settled.
+  // Errors are ignored, because there always is enough heap for the first entries.
+  // An operating system gets all RAM, including memory that the loader itself must not use, except for what the control
+  // device tree reserves.
   (void)efi_add_memory_map(gd->ram_base, gd->ram_size, EFI_CONVENTIONAL_MEMORY);
   efi_carve_out_dt_rsv(gd->fdt_blob);
 
   u64 loader = align_down(loader_bottom(), EFI_PAGE_SIZE);
   (void)efi_add_memory_map(loader, gd->ram_top - loader, EFI_BOOT_SERVICES_CODE);
 
-  // Operating systems learn from the graphics protocol where the picture is, and draw there.
+  // The frame buffer stays reserved, because operating systems get its address from the graphics protocol and draw
+  // there.
   const u64 pictures = align_down(gd->video_bottom, kLargestPage);
   (void)efi_add_memory_map(pictures, align_up(gd->video_top, kLargestPage) - pictures, EFI_RESERVED_MEMORY_TYPE);
 

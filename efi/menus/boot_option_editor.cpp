@@ -94,7 +94,7 @@ efi_status_t save(const char16_t *name, eficonfig_boot_option *bo) {
 
 // --- The screen ---
 
-// A new text; with ESC the old one stays.
+// Lets the user enter a new text. ESC keeps the old one.
 void handle_user_input(char16_t *text, size_t size, int cursor_column, const char *message) {
   char16_t entered[kOptionalDataSize] = {};
   printf("\x1b[2J\x1b[%d;%dH%s\x1b[%d;%dH  Press ENTER to complete, ESC to quit", 0, 1, message, 8, 1);
@@ -112,7 +112,7 @@ bool add_file(Menu *menu, const char *title, const eficonfig_select_file_info &i
   char volume[512] = {}, line[sizeof volume + 3 * EFICONFIG_FILE_PATH_MAX + 32];
   efi_device_path *dp = info.dp_volume.get();
   efi_handle_t handle = dp ? efi_dp_find_obj(dp, nullptr, nullptr) : nullptr;
-  if (handle) (void)efi_disk_get_device_name(handle, volume, sizeof volume);  // some have no name
+  if (handle) (void)efi_disk_get_device_name(handle, volume, sizeof volume);  // some disks have no name
   else if (dp) snprintf(volume, sizeof volume, "%pD", dp);
   bool separate = *info.current_path && *info.current_path != '/';
   snprintf(line, sizeof line, "%s%s%s%ls", title, volume, separate ? "/" : "", info.current_path);
@@ -125,7 +125,7 @@ void show_file_option(eficonfig_select_file_info *info) {
   if (!menu.add("Select File", kSelect) || !menu.add("Clear", kClear) || !menu.add("Quit")) return;
   std::optional<u32> chosen = menu.choose();
   if (chosen == u32{kSelect}) {
-    (void)eficonfig_process_select_file(info);  // who leaves it without a file keeps the old one
+    (void)eficonfig_process_select_file(info);  // if the user selects no file, the old one is kept
   } else if (chosen == u32{kClear}) {
     info->dp_volume.reset();
     *info->current_path = 0;
@@ -139,7 +139,7 @@ bool is_complete(const eficonfig_boot_option &bo) {
   return false;
 }
 
-// EFI_SUCCESS: it can be saved.
+// Returns EFI_SUCCESS if the option is to be saved, or EFI_ABORTED if the user quits.
 efi_status_t show_edit_boot_option(eficonfig_boot_option *bo, const char *header) {
   enum { kDescription, kFile, kInitrd, kOptionalData, kSave };
   while (true) {
@@ -168,7 +168,7 @@ efi_status_t show_edit_boot_option(eficonfig_boot_option *bo, const char *header
   }
 }
 
-// `stored` is the option so far, null for a new one.
+// `stored` is the existing option, or null for a new one.
 efi_status_t eficonfig_edit_boot_option(const char16_t *name, const StoredOption *stored, const char *header) {
   auto bo = ObjectPtr<eficonfig_boot_option>::create();
   if (!bo) return EFI_OUT_OF_RESOURCES;

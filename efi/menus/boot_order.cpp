@@ -43,7 +43,7 @@ class BootOptions {
   size_t ordered_;
 };
 
-// One line for a boot option. One that isn't there or is damaged must not keep the user from the others.
+// Adds a line for a boot option. Missing and damaged options are skipped, so that the others can still be edited.
 efi_status_t add_option(Menu *menu, u16 index, bool active, bool automatic_too) {
   OptionName name;
   efi_create_indexed_name(name, sizeof name, "Boot", index);
@@ -57,7 +57,7 @@ efi_status_t add_option(Menu *menu, u16 index, bool active, bool automatic_too) 
   return menu->add(stored.option.label, index, active) ? EFI_SUCCESS : EFI_OUT_OF_RESOURCES;
 }
 
-// The last two entries are no options.
+// The last two entries are "Save" and "Quit", not boot options.
 class BootOrderMenu : public Menu {
  public:
   BootOrderMenu()

@@ -38,7 +38,7 @@ struct Names {
   }
 };
 
-// UTF-8, with a backslash behind a directory's name.
+// Converts the name to UTF-8, and appends a backslash if it is a directory's.
 char *display_name(const efi_file_info &info, bool directory) {
   char *text = utf16_utf8_strdup(info.file_name, 1);
   if (text && directory) strcat(text, "\\");
@@ -62,7 +62,7 @@ efi_status_t read_directory(efi_file_handle *directory, Names *names) {
   }
 }
 
-// Where the user is: directories end with a backslash.
+// The current path, in which each directory ends with a backslash.
 class Path {
  public:
   const char16_t *text() const { return text_; }
@@ -103,7 +103,7 @@ efi_status_t list_directory(efi_file_handle *root, const Path &path, Menu *menu)
   return menu->add("Quit") ? EFI_SUCCESS : EFI_OUT_OF_RESOURCES;
 }
 
-// EFI_ABORTED: back to the volumes.
+// Returns EFI_ABORTED for going back to the list of volumes.
 efi_status_t eficonfig_select_file(efi_simple_file_system_protocol *volume, Path *path) {
   OpenFile root;
   if (efi_status_t status = efi_call(volume->open_volume, volume, &root.file)) {

@@ -14,7 +14,7 @@ struct eficonfig_select_file_info {
   char16_t current_path[EFICONFIG_FILE_PATH_MAX];  // from the volume's root, with backslashes; empty: none chosen
 };
 
-// EFI_ABORTED: the user has left without a file, and `file` is as before.
+// Returns EFI_ABORTED if the user quits without choosing a file. `file` is unchanged then.
 [[nodiscard]] efi_status_t eficonfig_process_select_file(eficonfig_select_file_info *file);
 
 }  // namespace tarn

@@ -1,4 +1,4 @@
-// The first screen of the maintenance of boot options.
+// The main menu for the maintenance of boot options.
 #include "efi/menus/menu.h"
 
 namespace tarn {

@@ -12,8 +12,8 @@
 namespace tarn {
 namespace {
 
-constexpr int kFirstRow = 4, kColumn = 7, kRowsAround = 8;  // title above, help below
-int avail_row;                                              // for entries
+constexpr int kFirstRow = 4, kColumn = 7, kRowsAround = 8;  // kRowsAround: title and help
+int avail_row;                                              // rows for entries
 
 void go_to(int row, int column) { printf("\x1b[%d;%dH", row, column); }
 

@@ -9,10 +9,10 @@
 
 namespace tarn {
 
-// What a screen has led to. EFI_ABORTED: the user has left it.
-[[nodiscard]] efi_status_t eficonfig_init();  // finds the console, at the first use
+// Determines the console's size, at the first use. Fails if the console is too small for menus.
+[[nodiscard]] efi_status_t eficonfig_init();
 
-// For lines of text from the user.
+// The input protocol for entering lines of text.
 efi_simple_text_input_protocol *eficonfig_input();
 
 // Shows a message until a key is pressed.
@@ -24,8 +24,8 @@ class Menu {
  public:
   struct Entry {
     char *title;
-    u32 value;    // the builder's
-    bool active;  // where entries can be switched
+    u32 value;    // returned by choose()
+    bool active;  // for menus whose entries can be switched on and off
   };
 
   explicit Menu(const char *header, const char *description = eficonfig_menu_desc)
@@ -37,13 +37,14 @@ class Menu {
   [[nodiscard]] bool add(const char *title, u32 value = 0, bool active = false);
   [[nodiscard]] bool add(const char16_t *title, u32 value = 0, bool active = false);
 
-  // Lets the user choose. The last entry leaves the menu, and so does ESC: then the result is empty.
+  // Lets the user choose an entry, and returns its value. Returns nothing if it is the last entry, which quits the
+  // menu, or if ESC was pressed.
   std::optional<u32> choose();
 
   std::span<Entry> entries() const { return {entries_.data(), entries_.size()}; }
 
  protected:
-  // True when the entry at `selected` is chosen.
+  // Handles a key. Returns true if the entry at `selected` is chosen.
   [[nodiscard]] virtual bool handle(bootmenu_key key);
   virtual void print_title(const Entry &entry) const;
   void move(int by);
@@ -59,17 +60,17 @@ class Menu {
   int start_ = 0;  // the first one that is visible
 };
 
-// --- Screens. They return when the user leaves them, with what went wrong or EFI_SUCCESS. ---
+// --- Screens. They return when the user quits them: EFI_SUCCESS, or an error that has occurred. ---
 
 [[nodiscard]] efi_status_t eficonfig_process_add_boot_option();
 [[nodiscard]] efi_status_t eficonfig_process_edit_boot_option();
 [[nodiscard]] efi_status_t eficonfig_process_change_boot_order();
 [[nodiscard]] efi_status_t eficonfig_process_delete_boot_option();
 
-// Lets the user choose among the boot options; EFI_ABORTED when he doesn't.
+// Lets the user choose a boot option. Returns EFI_ABORTED if none is chosen.
 [[nodiscard]] efi_status_t eficonfig_show_boot_selection(u16 *selected);
 
-// All of it. False when there is no console to show it on.
+// Runs the menu for the maintenance of boot options. Returns false if the console can't show it, or memory runs out.
 [[nodiscard]] bool eficonfig_run();
 
 }  // namespace tarn

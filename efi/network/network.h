@@ -5,11 +5,11 @@
 
 namespace tarn {
 
-// Succeeds without a protocol when there is no network device.
+// Returns EFI_SUCCESS without installing the protocol if there is no network device.
 [[nodiscard]] efi_status_t efi_net_register();
-// When a program has ended: not all of them stop the device.
+// Stops the device after a program has ended, because not all programs do that.
 void efi_net_end_use();
-// The DHCP client's answer, which may arrive long before UEFI is set up.
+// Stores the reply that the loader's DHCP client has received, possibly long before UEFI is initialised.
 void efi_net_set_dhcp_ack(const void *pkt, int len);
 
 }  // namespace tarn

@@ -1,5 +1,5 @@
-// The network device for applications: raw Ethernet frames, polled. What the loader's DHCP client was told lies beside
-// it.
+// The network device for applications: raw Ethernet frames, received by polling. The same handle also provides the last
+// reply to the loader's DHCP client.
 #include <algorithm>
 #include <cstring>
 
@@ -28,7 +28,7 @@ struct EthernetHeader {
 };
 static_assert(sizeof(EthernetHeader) == kEthernetHeader);
 
-// Frames that have come, in order.
+// Received frames, oldest first.
 class ReceiveRing {
  public:
   static constexpr int kSlots = 32;
@@ -68,10 +68,10 @@ struct efi_net_obj {
 
   ReceiveRing received;
   HeapPtr<u8> transmit_buffer;
-  void *new_tx_packet;  // the application's buffer of the last frame sent, until it asks
+  void *new_tx_packet;  // the application's buffer of the last sent frame, until GetStatus returns it
 };
 efi_net_obj *netobj;
-efi_pxe_packet *dhcp_ack;  // the DHCP client may have run long before
+efi_pxe_packet *dhcp_ack;  // the last reply to the DHCP client, possibly from before `netobj` exists
 
 // --- States ---
 
@@ -136,12 +136,13 @@ efi_status_t efi_net_shutdown(efi_simple_network *self) {
 
 void efi_net_push(void *packet, int length) { netobj->received.push(packet, size_t(length)); }
 
-// Only the timer has a context. Whoever leaves frames lying gets no more.
+// Receives frames, but only if the application has fetched all previous ones. Only the timer's event has a context: for
+// `wait_for_packet`, this does nothing.
 void efi_network_timer_notify(efi_event *, void *context) {
   auto *net = static_cast<efi_simple_network *>(context);
   if (!net || net->mode->state != EFI_NETWORK_INITIALIZED || !netobj->received.empty()) return;
   push_packet = efi_net_push;
-  (void)eth_rx();  // an error is as good as silence
+  (void)eth_rx();  // an error is treated as if no frame had arrived
   push_packet = nullptr;
   if (netobj->received.empty()) return;
   net->int_status |= EFI_SIMPLE_NETWORK_RECEIVE_INTERRUPT;
@@ -177,7 +178,7 @@ efi_status_t efi_net_transmit(efi_simple_network *self, size_t header_size, size
     if (efi_status_t status = add_header(self, header_size, buffer, source, destination, protocol)) return status;
   if (efi_status_t status = check_initialized(self)) return status;
   memcpy(netobj->transmit_buffer.get(), buffer, buffer_size);
-  (void)eth_send(netobj->transmit_buffer.get(), int(buffer_size));  // as good as lost on its way
+  (void)eth_send(netobj->transmit_buffer.get(), int(buffer_size));  // an error is treated like a frame lost on its way
   netobj->new_tx_packet = buffer;
   self->int_status |= EFI_SIMPLE_NETWORK_TRANSMIT_INTERRUPT;
   return EFI_SUCCESS;
@@ -224,7 +225,7 @@ efi_status_t efi_net_mcastiptomac(efi_simple_network *self, int ipv6, efi_ip_add
   return EFI_SUCCESS;
 }
 
-// --- What this device doesn't offer ---
+// --- Unsupported services ---
 
 efi_status_t efi_net_receive_filters(efi_simple_network *, u32, u32, int, size_t, efi_mac_address *) {
   return EFI_UNSUPPORTED;
@@ -277,7 +278,7 @@ efi_status_t register_events(efi_net_obj *object) {
     printf("ERROR: Failed to register network event\n");
     return status;
   }
-  status = efi_set_timer(network_timer_event, EFI_TIMER_PERIODIC, 0);  // each time that somebody looks at the clock
+  status = efi_set_timer(network_timer_event, EFI_TIMER_PERIODIC, 0);  // expires whenever efi_timer_check() is called
   if (status != EFI_SUCCESS) printf("ERROR: Failed to set network timer\n");
   return status;
 }
@@ -293,7 +294,7 @@ efi_status_t efi_net_register() {
     printf("ERROR: Out of memory\n");
     return EFI_OUT_OF_RESOURCES;
   }
-  netobj = object.release();  // the database's from now on
+  netobj = object.release();  // from now on owned by the handle database
   describe(netobj);
   efi_add_handle(&netobj->header);
   efi_handle_t handle = &netobj->header;

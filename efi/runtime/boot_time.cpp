@@ -1,4 +1,4 @@
-// Time and reset while the loader's drivers are there.
+// Time and reset services for as long as the loader's drivers exist.
 #include "efi/runtime/boot_time.h"
 
 #include "arch/arm/cpu/armv8/cpu.h"

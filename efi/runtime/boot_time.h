@@ -1,4 +1,4 @@
-// The forms of the run-time services that work as long as the loader does.
+// Those run-time services that need the loader's drivers, until ExitBootServices replaces them.
 #pragma once
 
 #include "efi/api/runtime_services.h"

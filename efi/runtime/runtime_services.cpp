@@ -1,5 +1,5 @@
-// The run-time services table and the system table, with the code that serves an operating system. It gives the tables
-// its addresses once; everything else in the section finds its way relative to itself.
+// The run-time services table and the system table, with the code that serves an operating system. SetVirtualAddressMap
+// converts the pointers in the tables once. Everything else in the section is position-independent.
 #include "efi/core/bracket.h"
 #include "efi/core/event.h"
 #include "efi/runtime/boot_time.h"
@@ -45,7 +45,7 @@ EFI_RUNTIME_CODE inline void move(T *&pointer, u64 distance) {
   if (pointer) pointer = reinterpret_cast<T *>(reinterpret_cast<u64>(pointer) + distance);
 }
 
-// The slots behind the header all hold functions.
+// Converts the members after the header, which are all function pointers.
 EFI_RUNTIME_CODE void move_services(u64 distance) {
   efi_runtime_services &table = efi_runtime_services_table;
   table.set_virtual_address_map = efi_set_virtual_address_map_runtime;
@@ -55,7 +55,7 @@ EFI_RUNTIME_CODE void move_services(u64 distance) {
   efi_update_table_header_crc32(&table.hdr);
 }
 
-// What an event's function converts is decided by the map that ConvertPointer knows by now.
+// Signals the events for SetVirtualAddressMap(). Their functions call ConvertPointer, which already uses the new map.
 EFI_RUNTIME_CODE void announce_addresses() {
   for (list_head *link = efi_events.next; link != &efi_events;) {
     auto *event = reinterpret_cast<efi_event *>(link);
@@ -146,7 +146,7 @@ EFI_RUNTIME_CODE void efi_memcpy_runtime(void *destination, const void *source, 
   while (size--) *to++ = *from++;
 }
 
-// The processor computes this very checksum.
+// The processor has instructions for this checksum.
 EFI_RUNTIME_CODE u32 efi_crc32_runtime(const void *data, size_t size) {
   u32 crc = ~0u;
   for (auto *byte = static_cast<const u8 *>(data); size--; ++byte) {

@@ -1,7 +1,7 @@
-// The run-time section stays with the operating system when everything else of the loader is gone. Code there calls
-// nothing outside it and uses no global data, no heap and no console; its constants and variables lie there too. The
-// build refuses an image in which it reaches outside. Files with such code have "runtime" in their path, which keeps
-// the compiler from making calls of memcpy() and tables for switches.
+// The run-time section stays in memory when an operating system runs and the rest of the loader is gone. Code in it
+// must not call or access anything outside, including global data, heap and console; its constants and variables are in
+// the section, too. The build rejects an image that violates this. Source files with a line that starts with
+// EFI_RUNTIME_CODE are compiled with options that prevent implicit calls of memcpy() and jump tables.
 #pragma once
 
 #ifdef __aarch64__

@@ -1,4 +1,5 @@
-// A change of a key database begins with a signature over its name, attributes, time and new value.
+// Verifies signed changes of variables. The data starts with a time stamp and a signature, which covers the variable's
+// name, attributes, time stamp and new value.
 #include "efi/security/auth_variable.h"
 
 #include <algorithm>
@@ -15,7 +16,7 @@ namespace {
 
 constexpr size_t kCertificateStart = offsetof(efi_variable_authentication_2, auth_info);
 
-// What stands in front of the value.
+// The parts of a signed change.
 struct Descriptor {
   efi_time time;
   ByteView certificate, payload;
@@ -40,10 +41,10 @@ std::optional<u64> seconds(const efi_time &time) {
                 .tm_mday = time.day,
                 .tm_mon = time.month,
                 .tm_year = time.year};
-  return u64(std::max<s64>(rtc_mktime(&date), 0));  // signers who append leave it out
+  return u64(std::max<s64>(rtc_mktime(&date), 0));  // when appending, signers may leave the time stamp empty
 }
 
-// PK decides about itself and KEK, both of them about the databases.
+// PK authorises changes of PK and KEK. Changes of the databases can be authorised by either of the two.
 bool is_trusted(efi_auth_var_type type, efi_image_regions *regions, pkcs7_message *message) {
   auto vouches = [&](const char16_t *name) {
     SignatureStore store{efi_sigstore_parse_sigdb(name)};
@@ -58,7 +59,7 @@ bool is_trusted(efi_auth_var_type type, efi_image_regions *regions, pkcs7_messag
   }
 }
 
-// Whether the certificate signs just this change.
+// Whether the certificate contains a trusted signature of exactly this change.
 bool is_signed(const char16_t *variable, const efi_guid_t *vendor, u32 attributes, ByteView time_stamp,
                const Descriptor &descriptor) {
   le32 stored_attributes = attributes;
@@ -72,7 +73,7 @@ bool is_signed(const char16_t *variable, const efi_guid_t *vendor, u32 attribute
 
   HeapPtr<u8> wrapped;
   ParsedMessage message{efi_parse_pkcs7_header(descriptor.certificate, &wrapped)};
-  // A message that brings its own content says nothing about this value.
+  // A message with embedded content isn't a signature of this value.
   if (!message || message->data) return false;
   return is_trusted(efi_auth_var_get_type(variable, vendor), regions.get(), message.get());
 }

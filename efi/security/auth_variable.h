@@ -1,4 +1,5 @@
-// Variables that decide what may run: who may change them, and the mode that follows from them.
+// The variables that decide which programs may run: who may change them, and the secure boot mode that results from
+// them.
 #pragma once
 
 #include <optional>
@@ -23,17 +24,17 @@ efi_auth_var_type efi_auth_var_get_type(const char16_t *name, const efi_guid_t *
 const efi_guid_t *efi_auth_var_get_guid(const char16_t *name);
 
 bool efi_secure_boot_enabled();
-// Derives the mode from the variables: at the start and whenever PK has changed.
+// Determines the mode from the variables. Called at the start, and whenever PK has changed.
 [[nodiscard]] efi_status_t efi_init_secure_state();
 [[nodiscard]] efi_status_t efi_set_secure_state(u8 secure_boot, u8 setup_mode, u8 audit_mode, u8 deployed_mode);
 
-// Checks the signature in front of a new value; `time` is that of the last change and becomes that of this one. Returns
-// the value itself, nothing when the change is refused.
+// Checks the signature that precedes the new value in `data`. `*time` is the time stamp of the last change, and is set
+// to that of this one. Returns the new value, or nothing if the change is rejected.
 std::optional<ByteView> efi_variable_authenticate(const char16_t *variable, const efi_guid_t *vendor, u32 attributes,
                                                   ByteView data, u64 *time);
 
-// When each kind of variable was deleted by a signed change, since the start; 0 if it wasn't. Only younger changes may
-// make it anew: an old one would bring back what its owner has revoked.
+// The time stamps of signed deletions since the start, for each type of variable; 0 if there was none. Only a newer
+// change may create the variable again: an older one would restore what its owner has revoked.
 extern u64 efi_auth_deletion_times[EFI_AUTH_VAR_COUNT];
 
 }  // namespace tarn

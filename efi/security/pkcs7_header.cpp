@@ -1,4 +1,4 @@
-// Gives signed data the wrapping that the parser expects.
+// Adds the outer ASN.1 header that the parser expects, if signed data lacks it.
 #include "efi/security/pkcs7_header.h"
 
 #include <algorithm>
@@ -6,7 +6,8 @@
 namespace tarn {
 namespace {
 
-// A sequence with the identifier of signed data and the field that holds it. Both lengths are filled in.
+// The header: a sequence with the object identifier of signed data, and the field that contains the data. Both lengths
+// are filled in later.
 struct Wrapping {
   u8 sequence[2]{0x30, 0x82};
   be16 outer_length;

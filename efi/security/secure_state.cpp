@@ -1,4 +1,4 @@
-// The modes of secure boot, and the variables that tell them to programs.
+// The modes of secure boot, and the variables that show them to programs.
 #include <algorithm>
 
 #include "common/text/charset.h"
@@ -89,7 +89,8 @@ efi_status_t efi_init_secure_state() {
   bool has_key =
       efi_get_variable_int(u"PK", &efi_global_variable_guid, nullptr, &size, nullptr, nullptr) == EFI_BUFFER_TOO_SMALL;
   if (has_key) return transition_to(1, 0, read_mode(u"DeployedMode") == 1);
-  // An application asked for audit mode, which this firmware doesn't offer: everything stays as it is until the reset.
+  // This function also runs after PK was deleted. By then, an application may have requested audit mode, which this
+  // firmware doesn't support: the secure state then stays as it is until the reset.
   if (read_mode(u"AuditMode")) {
     printf("ERROR: Secure state transition failed\n");
     return EFI_NOT_FOUND;

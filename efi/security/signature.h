@@ -1,4 +1,4 @@
-// Secure boot: whether it is on, and what its signature databases say about a signed message or a digest.
+// Secure boot: whether it is enabled, and looking up signed messages and digests in its signature databases.
 #pragma once
 
 #include "efi/api/signature.h"
@@ -13,23 +13,25 @@ struct efi_signature_store;
 
 bool efi_secure_boot_enabled();
 
-// The database in a variable such as "db". A missing variable is an empty store; null: it can't be read.
+// Reads the database in a variable such as "db". Returns an empty store if there is no such variable, or null if it
+// can't be read. The result is freed with efi_sigstore_free().
 efi_signature_store *efi_sigstore_parse_sigdb(const char16_t *name);
 void efi_sigstore_free(efi_signature_store *sigstore);
 
-// `dbx` tells that the store lists what is forbidden.
+// `dbx` means that the database lists what is forbidden.
 [[nodiscard]] bool efi_signature_lookup_digest(efi_image_regions *regs, efi_signature_store *db, bool dbx);
 [[nodiscard]] bool efi_signature_verify(efi_image_regions *regs, pkcs7_message *msg, efi_signature_store *db,
                                         efi_signature_store *dbx);
-// False when a certificate that signed is revoked; it must have been verified before.
+// Returns false if a signer's certificate is revoked. The message must have been verified before.
 [[nodiscard]] bool efi_signature_check_signers(pkcs7_message *msg, efi_signature_store *dbx);
 [[nodiscard]] bool efi_signature_check_revocation(pkcs7_signed_info *sinfo, x509_certificate *cert,
                                                   efi_signature_store *dbx);
 
-// The digest that a type of entry stands for ("sha256"), null for other types, and its length in bytes.
+// The digest algorithm for this type of database entry, such as "sha256", or null for other types. The second function
+// returns the length of a digest in bytes.
 const char *guid_to_sha_str(const efi_guid_t *guid);
 int algo_to_len(const char *algo);
-// Hashes the regions in order; a null `*hash` gets heap memory.
+// Hashes the regions, in order. If `*hash` is null, it is set to new heap memory.
 [[nodiscard]] bool efi_hash_regions(image_region *regs, int count, void **hash, const char *hash_algo, int *len);
 
 }  // namespace tarn

@@ -1,4 +1,4 @@
-// Signature databases taken apart.
+// Parsed signature databases.
 #pragma once
 
 #include "common/heap/owner.h"
@@ -13,14 +13,14 @@ struct efi_sig_data {
   size_t size;
 };
 
-// One for each list in the database; an empty database is one without entries.
+// A signature list of a database. An empty database is one list without entries.
 struct efi_signature_store {
   efi_signature_store *next;
   efi_guid_t sig_type;
   efi_sig_data *sig_data_list;
 };
 
-// Null when the data is damaged. The data comes from the heap and is given back here.
+// Takes ownership of `sig_list`, which must be heap memory. Returns null if the data is malformed.
 efi_signature_store *efi_build_signature_store(void *sig_list, size_t size);
 
 class SignatureStore {

@@ -1,4 +1,4 @@
-// What the signature databases say about a program or a message: trusted, revoked, or nothing.
+// Compares programs and signed messages with the signature databases.
 #include <algorithm>
 
 #include "common/heap/owner.h"
@@ -31,7 +31,7 @@ bool digest_certificate(const x509_certificate &cert, const char *algo, u8 (&dig
   return signature_digest(algo, &tbs, 1, digest);
 }
 
-// Calls `check` for each certificate of a database until it is satisfied.
+// Calls `check` for the certificates of a database until it returns true.
 template <class Check>
 bool any_certificate(const efi_signature_store *db, Check check) {
   for (; db; db = db->next) {
@@ -54,7 +54,7 @@ bool holds_certificate(const efi_signature_store *db, const x509_certificate &ce
          });
 }
 
-// The first key of the database that made the certificate's signature decides.
+// Whether a certificate of the database has signed this one, and isn't revoked. Only the first match counts.
 bool has_issuer(const efi_signature_store *db, const x509_certificate &cert, pkcs7_signed_info *info,
                 efi_signature_store *dbx) {
   bool trusted = false;
@@ -66,7 +66,7 @@ bool has_issuer(const efi_signature_store *db, const x509_certificate &cert, pkc
   return trusted;
 }
 
-// From the certificate that signed up to the one that is trusted, which alone is searched for in a database.
+// Whether any certificate of the chain is revoked, from the signer's up to `end`, the one that was found to be trusted.
 bool is_chain_revoked(pkcs7_signed_info *info, x509_certificate *end, efi_signature_store *dbx) {
   x509_certificate *cert = info->signer;
   while (cert && cert != end && efi_signature_check_revocation(info, cert, dbx)) cert = cert->signer;
@@ -107,7 +107,7 @@ bool efi_signature_lookup_digest(efi_image_regions *regs, efi_signature_store *d
   int size = 0;
   bool found = false;
   for (; db; db = db->next) {
-    // Nobody can tell whether a digest of another kind is this program's, so it counts.
+    // A forbidden digest of an unsupported type might be this program's, so it counts as a match.
     if (dbx && std::ranges::find(unsupported_digests, db->sig_type) != std::end(unsupported_digests)) found = true;
     if (db->sig_type != efi_guid_sha256) continue;
     if (!size && !efi_hash_regions(regs->reg, regs->num, &place, "sha256", &size)) break;
@@ -124,7 +124,7 @@ bool efi_signature_check_revocation(pkcs7_signed_info *sinfo, x509_certificate *
     const char *algo = guid_to_sha_str(&dbx->sig_type);
     if (!algo) continue;
     u8 digest[kLargestDigest];
-    // A list that can't be compared might name this certificate.
+    // If the digest can't be computed, the list might contain this certificate.
     if (!digest_certificate(*cert, algo, digest)) return false;
     size_t size = size_t(algo_to_len(algo));
     for (const efi_sig_data *entry = dbx->sig_data_list; entry; entry = entry->next)

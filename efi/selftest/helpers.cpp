@@ -45,10 +45,10 @@ int efi_st_get_memory_map(MemoryMap &map, size_t more_descriptors) {
 }
 
 void efi_st_exit_boot_services() {
-  efi_st_keep_devices = true;  // the console still has a summary to show
+  efi_st_keep_devices = true;  // the summary is still to be printed on the console
   MemoryMap map;
   if (efi_st_get_memory_map(map, 1)) return;
-  // Nothing may be allocated in between: it would change the map.
+  // An allocation between the two calls would make the map's key invalid.
   if (efi_st.boot->exit_boot_services(efi_st.image, map.key)) {
     efi_st_error("ExitBootServices did not return EFI_SUCCESS\n");
     return;

@@ -1,4 +1,4 @@
-// Keys in words.
+// The names of keys.
 #include "efi/selftest/unit_test.h"
 
 namespace tarn {

@@ -6,7 +6,7 @@
 namespace tarn {
 namespace {
 
-// Collects a text and hands it to the console in as few pieces as it can.
+// Collects characters, so that the console is called for longer strings instead of each character.
 class Composer {
  public:
   ~Composer() { flush(); }
@@ -64,7 +64,7 @@ char escaped(char letter) {
   }
 }
 
-// `format` stands behind the "p"; returns where it goes on.
+// `format` is what follows "%p". Returns the rest of the format, after the letter for the kind of pointer, if any.
 const char *put_pointer(Composer &out, const char *format, const void *pointer) {
   switch (*format) {
     case 'm': out.put_mac(static_cast<const u8 *>(pointer)); return format + 1;

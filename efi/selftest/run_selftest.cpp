@@ -1,4 +1,4 @@
-// Gives the self-test an image of its own, as if it had been loaded from a file.
+// Runs the self-test with an image handle of its own, as if it had been loaded from a file.
 #include "common/heap/owner.h"
 #include "efi/capsule/capsule.h"
 #include "efi/console/console.h"
@@ -32,8 +32,8 @@ efi_status_t efi_run_selftest() {
   if (efi_status_t status = efi_setup_loaded_image(device.get(), file.get(), &image, &info)) return status;
   efi_setup_console_size();
   efi_status_t status = run_with_options(image);
-  // Some units wind up the watchdog, and one invents firmware that could be updated. The units' own
-  // result is what counts.
+  // Some units start the watchdog, and one installs fake firmware images, which are listed in the ESRT. Errors while
+  // undoing that don't change the result of the units.
   (void)efi_set_watchdog(0);
   (void)efi_esrt_populate();
   efi_status_t deleted = efi_delete_image(image, info);

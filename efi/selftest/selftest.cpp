@@ -14,10 +14,10 @@ namespace {
 
 enum Step : unsigned { kSetup = 1, kExecute = 2, kTeardown = 4 };
 
-// By position in the table of units. It has to outlast the boot services.
+// The result of each unit's setup, in the units' order. In run-time memory, as it is still used after ExitBootServices.
 int *setup_status;
 
-// How messages name a step.
+// The messages printed before and after a step.
 struct StepWords {
   const char *doing, *error, *success;
 };
@@ -64,7 +64,7 @@ bool exists(const char16_t *testname) {
                              [&](const efi_unit_test &unit) { return !efi_st_strcmp_16_8(testname, unit.name); });
 }
 
-// Without a name all units of the table count, also those that won't run.
+// Without a name, all units of the table count, even those that only run on request.
 bool needs_exit_of_boot_services(const char16_t *testname) {
   return std::ranges::any_of(efi_unit_test_entries(), [&](const efi_unit_test &unit) {
     return unit.phase != EFI_EXECUTE_BEFORE_BOOTTIME_EXIT && (!testname || !efi_st_strcmp_16_8(testname, unit.name));

@@ -1,5 +1,5 @@
-// What the self-test's units are made of. A unit uses nothing of the loader but the tables that the application was
-// given; neither the heap nor the log nor anything else that needs the loader's global data.
+// The interface between the self-test and its units. Units call the firmware only through the tables passed to the
+// application. They don't use the heap, the log, or anything else that needs the loader's global data.
 #pragma once
 
 #include <span>
@@ -17,24 +17,24 @@ namespace tarn {
 enum efi_test_phase : int {
   EFI_EXECUTE_BEFORE_BOOTTIME_EXIT = 1,
   EFI_SETUP_BEFORE_BOOTTIME_EXIT,   // executed after ExitBootServices
-  EFI_SETTING_VIRTUAL_ADDRESS_MAP,  // the same, when all others are through
+  EFI_SETTING_VIRTUAL_ADDRESS_MAP,  // the same, but after all other units
 };
 
-// The steps return 0 for success and 1 for failure. The same unit may run many times between two restarts, so its setup
-// begins with clearing what an earlier run has left.
+// The steps return 0 for success and 1 for failure. A unit may run several times without a restart of the loader, so
+// its setup has to clear what an earlier run has left in static variables.
 struct efi_unit_test {
   const char *name;
   efi_test_phase phase = EFI_EXECUTE_BEFORE_BOOTTIME_EXIT;
   int (*setup)() = nullptr;
   int (*execute)() = nullptr;
   int (*teardown)() = nullptr;
-  bool on_request = false;  // runs only when it is asked for by name
+  bool on_request = false;  // runs only if selected by name
 };
 LINKER_LIST(efi_unit_test, efi_unit_test)
 #define EFI_UNIT_TEST(entry) LINKER_LIST_ENTRY(::tarn::efi_unit_test, efi_unit_test, entry)
 
-// The tables as they were handed over. The console stays usable after ExitBootServices, when the system table no longer
-// names it.
+// What the application was given. The console's protocols are copied, since ExitBootServices removes them from the
+// system table although the self-test goes on using them.
 struct SelfTest {
   efi_handle_t image;
   efi_system_table *system;
@@ -51,7 +51,7 @@ extern SelfTest efi_st;
 constexpr int EFI_LIGHTGRAY = 0x07, EFI_LIGHTBLUE = 0x09, EFI_LIGHTGREEN = 0x0a, EFI_LIGHTRED = 0x0c, EFI_YELLOW = 0x0e,
               EFI_WHITE = 0x0f;
 
-// Formats: %d %u %x (32 bits), %s, %p, %pm (MAC address), %ps (UTF-16 text), %pU (GUID), and a number's least count of
+// Formats: %d %u %x (32 bits), %s, %p, %pm (MAC address), %ps (UTF-16 string), %pU (GUID), and a minimum number of
 // digits as in %.2u.
 void efi_st_printc_unchecked(int color, const char *format, ...);
 template <class... Arguments>
@@ -64,7 +64,7 @@ template <class... Arguments>
   efi_st_printf_unchecked(format.text, arguments...);
 }
 
-// A message that knows which line it comes from.
+// A message and the line of source code that prints it.
 struct Report {
   const char *format, *file;
   u32 line;
@@ -78,13 +78,13 @@ struct CheckedReport : Report {
 };
 int efi_st_error_unchecked(Report report, ...);
 void efi_st_todo_unchecked(Report report, ...);
-// Returns 1, the result of a step that failed.
+// Prints an error message. Returns 1, so that a failing step can return the result.
 template <class... Arguments>
 [[gnu::always_inline]] inline int efi_st_error(CheckedReport<std::type_identity_t<Arguments>...> report,
                                                Arguments... arguments) {
   return efi_st_error_unchecked(report, arguments...);
 }
-// A known gap, which is no failure.
+// Reports a known gap of the firmware, which doesn't count as a failure.
 template <class... Arguments>
 [[gnu::always_inline]] inline void efi_st_todo(CheckedReport<std::type_identity_t<Arguments>...> report,
                                                Arguments... arguments) {
@@ -93,18 +93,19 @@ template <class... Arguments>
 
 // --- Helpers ---
 
-// A step that only shows in the log.
+// An empty step. Unlike a null pointer, it makes the self-test print the messages for the step.
 [[nodiscard]] int efi_st_nothing_to_do();
-// Counts in the u32 that the context points to.
+// An event's notification function. Increments the u32 that `context` points to, if any.
 void efi_st_notify(efi_event *event, void *context);
 char16_t efi_st_get_key();
 int efi_st_strcmp_16_8(const char16_t *buf1, const char *buf2);
 const char16_t *efi_st_translate_char(u16 code);
 const char16_t *efi_st_translate_code(u16 code);
-void *efi_st_get_config_table(const efi_guid_t &guid);  // null when there is none
+void *efi_st_get_config_table(const efi_guid_t &guid);  // null if not found
 void efi_st_exit_boot_services();
 
-// An interface on a handle, or the first one of its kind; null when there is none.
+// Returns the interface of a protocol: efi_st_open() that of a handle, efi_st_locate() the first one found on any
+// handle. Null if there is none.
 template <class Interface>
 Interface *efi_st_open(efi_handle_t handle, const efi_guid_t &protocol) {
   void *interface = nullptr;
@@ -123,7 +124,8 @@ T *efi_st_allocate(size_t size) {
   return efi_st.boot->allocate_pool(EFI_LOADER_DATA, size, &buffer) ? nullptr : static_cast<T *>(buffer);
 }
 
-// The memory map in a pool buffer with room for some more descriptors. Reports by itself what fails.
+// The memory map, in a buffer that the caller has to free, with space for `more_descriptors` additional descriptors.
+// efi_st_get_memory_map() returns 1 after printing a message if it fails.
 struct MemoryMap {
   efi_mem_desc *descriptors;
   size_t size, key, descriptor_size;

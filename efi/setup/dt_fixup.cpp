@@ -1,4 +1,4 @@
-// Device trees for operating systems that start through UEFI.
+// Prepares device trees for operating systems that are started through UEFI.
 #include "efi/setup/dt_fixup.h"
 
 #include <algorithm>
@@ -21,8 +21,8 @@
 namespace tarn {
 namespace {
 
-// Trees also reserve windows of flash memories. In the map an operating system takes them for RAM, and spends some of
-// the real one on its account of them.
+// Reserves only the part that is RAM: trees also reserve memory-mapped flash. An operating system would take that for
+// RAM if it were in the memory map, and would waste real memory on managing it.
 void reserve(u64 addr, u64 size, bool nomap) {
   const lmb_property ram = part_in_ram(addr, size);
   if (!ram.size) return;
@@ -31,7 +31,7 @@ void reserve(u64 addr, u64 size, bool nomap) {
             static_cast<unsigned long long>(size));
 }
 
-// What the fix-ups may add to a tree.
+// The space that fix-ups may need in a tree.
 constexpr size_t kRoomForFixups = 0x3000;
 
 efi_status_t apply_fixups(void *dtb, size_t *buffer_size) {

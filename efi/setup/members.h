@@ -1,4 +1,4 @@
-// The steps of the set-up that live in this folder.
+// The initialisation steps that are implemented in this folder.
 #pragma once
 
 #include "efi/api/types.h"

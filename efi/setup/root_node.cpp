@@ -1,4 +1,4 @@
-// The firmware's own handle, with the protocols that exist once.
+// Creates the firmware's own handle, with the protocols that exist only once.
 #include "efi/collation/collation.h"
 #include "efi/device_path/device_path.h"
 #include "efi/hii/hii.h"

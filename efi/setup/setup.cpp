@@ -1,5 +1,5 @@
-// Bringing UEFI up: what drivers need during start-up, and everything else when UEFI is first used. A start without
-// UEFI pays for the first part only.
+// Initialises UEFI in two steps: what drivers need during start-up, and everything else when efi_init_obj_list() is
+// first called, usually by the main loop to apply firmware updates.
 #include "efi/setup/setup.h"
 
 #include "common/text/charset.h"
@@ -36,7 +36,7 @@ efi_status_t explained(efi_status_t status, const char *message) {
   return status;
 }
 
-// The language is the user's choice once it is there.
+// Sets the default language only if there is none yet, because the user may have chosen another one.
 efi_status_t set_languages() {
   constexpr char kCodes[] = "en-US";
   constexpr char16_t kLanguage[] = u"PlatformLang";
@@ -46,7 +46,8 @@ efi_status_t set_languages() {
   if (efi_get_variable_int(kLanguage, &efi_global_variable_guid, nullptr, &size, nullptr, nullptr) ==
       EFI_BUFFER_TOO_SMALL)
     return EFI_SUCCESS;
-  // Only in memory: a start writes nothing to the card. The next change of a variable saves it along.
+  // The default is only added in memory, because booting must not write to the card. It is saved with the next change
+  // of a variable.
   return efi_var_mem_ins(kLanguage, &efi_global_variable_guid, EFI_VARIABLE_NON_VOLATILE | kForAll, sizeof kCodes,
                          kCodes, 0, nullptr, 0, kOwnVariablesEnd);
 }
@@ -73,7 +74,8 @@ efi_status_t init_capsule_max() {
                    "EFI: cannot initialize CapsuleMax variable\n");
 }
 
-// In this order: the variables need the disks, later members the variables. Whoever lacks its hardware succeeds.
+// The order matters: the variables need the disks, and later steps need the variables. Steps whose hardware is missing
+// succeed.
 constexpr efi_status_t (*kMembers[])() = {
     efi_disks_register,
     efi_init_variables,

@@ -1,4 +1,4 @@
-// The configuration tables, and the system table's way into service.
+// The configuration tables, and the initialisation of the system table.
 #include <algorithm>
 #include <span>
 
@@ -44,7 +44,7 @@ efi_status_t efi_initialize_system_table() {
 
 efi_status_t efi_install_configuration_table(const efi_guid_t *guid, void *table) {
   if (!guid) return EFI_INVALID_PARAMETER;
-  const efi_guid_t group = *guid;  // it may lie in the very table that changes
+  const efi_guid_t group = *guid;  // copied, because `guid` may point into the table that is changed
   efi_configuration_table *entry = find_table(group);
   if (entry && table) {
     entry->table = table;
@@ -73,7 +73,7 @@ void *efi_get_configuration_table(const efi_guid_t &guid) {
   return entry ? entry->table : nullptr;
 }
 
-// Tells which rules this firmware follows.
+// Installs the table that tells which conformance profiles this firmware follows.
 efi_status_t efi_ecpt_register() {
   void *memory;
   if (efi_status_t status =

@@ -1,4 +1,4 @@
-// The watchdog for applications: a timer that resets the board unless it is set anew.
+// The watchdog for applications: a timer that resets the board unless it is restarted in time.
 #include "common/text/format.h"
 #include "drivers/sysreset/sysreset.h"
 #include "efi/core/bracket.h"
@@ -27,7 +27,7 @@ efi_status_t efi_watchdog_register() {
 }
 
 efi_status_t efi_set_watchdog(ulong seconds) {
-  constexpr u64 kSecond = 10'000'000;  // of the timer's 100 ns
+  constexpr u64 kSecond = 10'000'000;  // in the timer's units of 100 ns
   u64 time;
   if (__builtin_mul_overflow(seconds, kSecond, &time)) return EFI_INVALID_PARAMETER;
   return efi_set_timer(watchdog_timer_event, seconds ? EFI_TIMER_RELATIVE : EFI_TIMER_STOP, time);

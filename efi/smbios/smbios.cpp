@@ -21,12 +21,12 @@ namespace {
 
 constexpr size_t kPage = 4096, kAlignment = 16;
 
-// One record after the other, each followed by its texts.
+// Writes the records one after the other, each followed by its strings.
 class TableWriter {
  public:
   TableWriter(ulong start, ulong end) : next_{start}, end_{end}, strings_{start} {}
 
-  // A zeroed record; null when there is no room left.
+  // Starts a zeroed record. Returns null if there is no space left.
   template <class Record>
   Record *begin(ofnode node) {
     node_ = node;
@@ -40,7 +40,7 @@ class TableWriter {
     return record;
   }
 
-  // The number of a text; equal ones are kept once.
+  // Adds a string to the record, and returns its number. Equal strings are stored only once.
   u8 add_string(const char *text) {
     if (!*text) text = "Unknown";
     char *at = reinterpret_cast<char *>(strings_);
@@ -95,7 +95,7 @@ void write_type0(TableWriter &table, ofnode node) {
   record->bios_characteristics_ext2 = 0x0c;  // target content distribution, UEFI
   record->bios_major_release = 23;
   record->bios_minor_release = 10;
-  record->ec_major_release = record->ec_minor_release = 0xff;  // there is no such controller
+  record->ec_major_release = record->ec_minor_release = 0xff;  // there is no embedded controller
 }
 
 void write_type1(TableWriter &table, ofnode node) {

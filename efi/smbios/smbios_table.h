@@ -25,7 +25,7 @@ struct smbios_header {
   le16 handle;
 };
 
-// Fields of texts hold a number: the first text of the record's own is 1, none is 0.
+// String fields contain a number: 1 for the first of the strings after the record, 0 for none.
 struct smbios_type0 {
   static constexpr u8 kType = 0;
   smbios_header header;
@@ -82,7 +82,7 @@ static_assert(sizeof(smbios_type0) == 24 && sizeof(smbios_type1) == 27 && sizeof
 
 inline constexpr efi_guid_t smbios_guid = "eb9d2d31-2d88-11d3-9a16-0090273fc14d"_guid;
 
-// Writes all records into a page; the address behind the last one, or 0 when they don't fit or lie beyond 4 GiB.
+// Writes all records to a page. Returns the address after the last one, or 0 if the page is too small or above 4 GiB.
 ulong write_smbios_table(ulong addr);
 
 }  // namespace tarn

@@ -1,4 +1,5 @@
-// Keeps the lasting variables in a file. What is saved on one medium stays there when another one takes its place.
+// Stores the non-volatile variables in a file. If its medium is replaced by another one, the variables that are saved
+// on the old medium aren't copied to the new one.
 #include "efi/variable/file.h"
 
 #include "board/board.h"
@@ -18,12 +19,12 @@ namespace tarn {
 namespace {
 
 constexpr char kFileName[] = "qtarnefi.var";
-// Keeps room for a second copy of the largest file, for the day when the partition is full.
+// Reserves space for a second copy of the file at its largest size, which is needed when the partition is full.
 constexpr char kRoomName[] = "qtarnefi.rsv";
 
 // --- Files on a partition ---
 
-// A single error need not cost anything, here and below.
+// Here and below, failed reads are tried again, so that a single read error has no effect.
 std::expected<fs::Volume, int> open_partition(const udevice &partition) {
   auto *disk = uclass_plat<blk_desc>(dev_get_parent(&partition));
   const int number = plat<disk_part>(&partition)->partnum;
@@ -45,39 +46,40 @@ std::expected<size_t, int> read_file(fs::Volume &volume, ByteSpan buffer) {
   return length || length.error() == -ENOENT ? length : read();
 }
 
-// Not where there is no room: nobody misses it until the partition is full.
+// Creates the file that reserves space, if there is enough. It is only needed once the partition is full.
 void keep_room(fs::Volume &volume) {
   if (volume.exists(kRoomName) || !volume.has_room(EFI_VAR_BUF_SIZE)) return;
   auto nothing = HeapPtr<u8>::zeroed(EFI_VAR_BUF_SIZE);
-  if (nothing) (void)volume.write(kRoomName, bytes_at(nothing.get(), EFI_VAR_BUF_SIZE));  // it does without, too
+  if (nothing) (void)volume.write(kRoomName, bytes_at(nothing.get(), EFI_VAR_BUF_SIZE));  // saving works without it
 }
 
 // --- Which partition ---
 
-bool is_needed(const efi_var_entry &entry) {  // there always is a language
+bool is_needed(const efi_var_entry &entry) {  // a change of medium keeps the language: its default is only set at start
   return entry.guid == efi_global_variable_guid && !u16_strcmp(entry.name, u"PlatformLang");
 }
 bool is_saved(const efi_var_entry &entry) { return efi_var_may_come_from_file(entry) && !is_needed(entry); }
 
-// Where nobody can tell, too: what is saved elsewhere instead would hide them from then on.
+// Returns true also if this can't be determined: otherwise variables would be saved on another partition, and hide the
+// ones on this partition from then on.
 bool may_have_variables(const udevice &partition, ByteSpan buffer) {
   auto volume = open_partition(partition);
   if (!volume) return volume.error() != -ENODATA;
   auto length = read_file(*volume, buffer);
   if (!length) return length.error() != -ENOENT;
-  // A language alone says nothing: earlier versions of the loader left it on each card that they met.
+  // A file with only a language doesn't count: earlier versions of the loader have created one on every card.
   for (const efi_var_entry &entry : VariableEntries{efi_var_whole_image(buffer.first(*length))})
     if (is_saved(entry)) return true;
   return false;
 }
 
-// False of one whose medium was exchanged while a program kept a device of it.
+// Returns false if the medium was exchanged while a program kept the partition's device in use.
 bool is_there(const udevice &partition) {
   return device_active(&partition) && plat<disk_part>(&partition)->gpt_part_info.size;
 }
 
-// The first that satisfies the condition, in the order of the disks: partitions are made anew whenever somebody looks
-// at their disk. Null when there is none.
+// Returns the first EFI system partition that satisfies the condition, or null. This follows the order of the disks,
+// because the order of the partitions' devices changes: they are created again whenever a disk is scanned again.
 template <class Condition>
 udevice *find_system_partition(Condition condition) {
   for (udevice &disk : devices(UCLASS_BLK)) {
@@ -97,8 +99,9 @@ bool is_beside_loader(const udevice &partition) {
          disk->devnum == mmc_get_boot();
 }
 
-// Who starts the board from a card wants the system there. Otherwise the first that has variables counts, else the
-// first: a card that is in the slot by chance must not hide the boot entries on the board's own medium.
+// If the board was started from a card or eMMC, the system partition there is used. Otherwise it is the first one with
+// variables, or else the first one: a card that happens to be in the slot must not hide the boot entries on the board's
+// own medium.
 udevice *choose_partition(udevice *first, ByteSpan buffer) {
   if (!find_system_partition([&](const udevice &other) { return &other != first; })) return first;
   if (udevice *own = find_system_partition(is_beside_loader)) return own;
@@ -108,37 +111,38 @@ udevice *choose_partition(udevice *first, ByteSpan buffer) {
 
 // --- The file ---
 
-// What the store has to do with the file.
+// How the store relates to the file.
 struct State {
-  // Where it is. Null: the next access looks for a partition, and reads its file.
+  // The partition with the file. If it is null, the next access looks for a partition, and reads its file.
   udevice *partition;
-  // The store has what is in the file, and changes are written there. Otherwise it couldn't be read, and stays as it
-  // is.
+  // Whether the store has everything that is in the file, so that the file may be replaced. A file that couldn't be
+  // read is left unchanged.
   bool is_known;
   bool lacks_last_change;
-  // The checksum of the file that has the store's lasting variables, but for changes that couldn't be saved; 0 when
-  // there is none. It may lie on a partition that is away.
+  // The checksum of the file whose variables are in the store, apart from changes that couldn't be saved; 0 if there is
+  // none. The file may be on a partition that was removed.
   u32 saved_as;
 };
 constinit State state = {};
 
-// Takes the variable of that name out of the store.
+// Removes the variable with the same GUID and name from the store.
 void remove_like(const efi_var_entry &entry) { efi_var_mem_del(efi_var_mem_find(&entry.guid, entry.name, nullptr)); }
 
-// What is in the file of another partition stays there.
+// Removes the variables that are saved in another partition's file from the store.
 void leave_saved_variables() {
   if (!std::exchange(state.saved_as, 0)) return;
   const VariableEntries store{efi_var_buf};
   for (auto entry = store.begin(); entry != store.end();) {
-    if (is_saved(*entry)) remove_like(*entry);  // the next one takes its place
+    if (is_saved(*entry)) remove_like(*entry);  // the next entry moves to this position
     else ++entry;
   }
 }
 
-// Makes the file's variables the lasting ones. An image without a header is no file. False when there is no room.
+// Replaces the non-volatile variables in the store by those of the file. An image that is too short for a header means
+// that there is no file. Returns false if there isn't enough space.
 bool take_over(ByteView image) {
   const efi_var_file *file = efi_var_whole_image(image);
-  // The partition was only away, and the store may have later changes.
+  // It is the same file as before: the partition was only removed for a while, and the store may have later changes.
   if (file && state.saved_as && file->crc32 == state.saved_as) return true;
   leave_saved_variables();
   if (image.size() < sizeof *file) return true;
@@ -148,7 +152,7 @@ bool take_over(ByteView image) {
       if (efi_var_may_come_from_file(entry)) remove_like(entry);
     state.saved_as = file->crc32;
   }
-  (void)efi_var_restore(image, false);  // it reports a damaged file itself
+  (void)efi_var_restore(image, false);  // it reports damaged files itself
   return true;
 }
 
@@ -173,12 +177,13 @@ efi_status_t read_system_partition() {
   return EFI_SUCCESS;
 }
 
-// For what would go on for ever if it were forgotten: a boot that is meant once, a trial, an update.
+// Saves on a full partition, by using the reserved space. This is for changes that must not get lost: otherwise a
+// one-time boot, a firmware trial or an update would be repeated forever.
 int replace_on_full_partition(fs::Volume &volume, ByteView contents) {
   if (volume.exists(kRoomName) && !volume.remove(kRoomName) && !volume.replace(kFileName, contents)) return 0;
   int error = volume.write(kFileName, contents);
   if (!error) return 0;
-  // This may have cost the old file, too.
+  // The failed write may have destroyed the old file, too.
   const auto left = volume.size(kFileName);
   if (left ? !*left : left.error() == -ENOENT) state.saved_as = 0;
   return error;
@@ -218,10 +223,10 @@ efi_status_t efi_var_from_file() {
 }
 
 void efi_var_catch_up(bool before_change) {
-  // This notices that the medium was exchanged. The change belongs to the new one then.
+  // This detects whether the medium was exchanged. If so, the change is saved on the new one.
   if (before_change && state.partition) (void)blk_probe(dev_get_parent(state.partition));
   if (state.partition && !is_there(*state.partition)) state.partition = nullptr;
-  if (!state.partition) (void)read_system_partition();  // it says what it lacks
+  if (!state.partition) (void)read_system_partition();  // it reports errors itself
 }
 
 efi_status_t efi_var_to_file(bool must_last) {

@@ -1,4 +1,4 @@
-// The variables that outlast the power: a file on the EFI system partition, laid out like the store.
+// The file with the non-volatile variables, on the EFI system partition. It has the same layout as the store.
 #pragma once
 
 #include "efi/api/types.h"
@@ -7,16 +7,16 @@ namespace tarn {
 
 struct udevice;
 
-// For a new store. Succeeds without a usable file too.
+// Reads the file into a new store. Also succeeds if there is no usable file.
 [[nodiscard]] efi_status_t efi_var_from_file();
-// Reads the file anew when its medium has gone. The lasting variables are then those that a start would give, and those
-// that are in no file yet.
+// If the file's medium was removed, reads the file on the present medium. After that, the store has the same
+// non-volatile variables as after a restart, and those that aren't saved in any file yet.
 void efi_var_catch_up(bool before_change = false);
-// With `must_last` a full partition is no reason to fail.
+// With `must_last`, the variables are saved even if the partition is full.
 [[nodiscard]] efi_status_t efi_var_to_file(bool must_last);
-// Whether the system partition lacks the last change, because it couldn't be read or written.
+// Whether there is a system partition on which the last change couldn't be saved.
 bool efi_var_change_got_lost();
-// Whether a device is a partition of the disk that the file lies on.
+// Whether a device is a partition of the disk that contains the file.
 bool efi_is_beside_variables(const udevice *device);
 
 }  // namespace tarn

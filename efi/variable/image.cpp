@@ -21,7 +21,7 @@ u32 contents_crc(const efi_var_file *image) {
   return crc32(0, reinterpret_cast<const u8 *>(image->var), image->length - sizeof(efi_var_file));
 }
 
-// What the firmware itself says at each start.
+// Variables that the firmware sets itself at each start.
 struct OwnVariable {
   const char16_t *name;
   efi_guid_t guid;
@@ -33,8 +33,8 @@ constexpr OwnVariable own_variables[] = {
     {u"BootCurrent", efi_global_variable_guid},      {u"CapsuleMax", efi_guid_capsule_report},
 };
 
-// Who reads a variable believes that its attributes are possible. Those that even a user can't change are the
-// firmware's.
+// Returns the attributes of a variable in the file, or nothing if they are invalid: code that reads variables relies on
+// valid ones. Only variables of the firmware keep the attribute that makes them read-only.
 std::optional<u32> believable_attributes(const efi_var_entry &entry) {
   constexpr u32 kPossible =
       kLastingVariable | EFI_VARIABLE_HARDWARE_ERROR_RECORD | EFI_VARIABLE_TIME_BASED_AUTHENTICATED_WRITE_ACCESS;
@@ -53,7 +53,7 @@ bool restore(const efi_var_entry &entry) {
                                        nullptr, entry.time, kOwnVariablesEnd) == EFI_SUCCESS;
 }
 
-// Skips one; false when it isn't whole.
+// Skips an entry. Returns false if it is incomplete.
 bool skip_entry(Reader &in) {
   const auto *entry = reinterpret_cast<const efi_var_entry *>(in.rest().data());
   if (!in.skip(sizeof(efi_var_entry))) return false;
@@ -73,7 +73,8 @@ const efi_var_file *efi_var_whole_image(ByteView image) {
   (void)in.skip(sizeof *header);  // the size was checked above
   while (in.left()) {
     if (!skip_entry(in)) return nullptr;
-    (void)in.skip(std::min(in.left(), align_up(in.position(), 8) - in.position()));  // no more than is left
+    // Skips the padding, but never more than what is left.
+    (void)in.skip(std::min(in.left(), align_up(in.position(), 8) - in.position()));
   }
   return header;
 }
@@ -90,12 +91,12 @@ efi_status_t efi_var_collect(efi_var_file **bufp, size_t *lenp, u32 check_attr_m
   HeapPtr<efi_var_file> image{static_cast<efi_var_file *>(calloc(1, EFI_VAR_BUF_SIZE))};
   if (!image) return EFI_OUT_OF_RESOURCES;
   Writer out{bytes_at(image.get(), EFI_VAR_BUF_SIZE)};
-  (void)out.skip(sizeof(efi_var_file));  // there is room for that
+  (void)out.skip(sizeof(efi_var_file));  // the buffer is large enough
   for (const efi_var_entry &entry : VariableEntries{efi_var_buf}) {
     if ((entry.attr & check_attr_mask) != check_attr_mask) continue;
     const auto *end = static_cast<const u8 *>(efi_var_data(&entry)) + entry.length;
     if (!out.put_bytes(&entry, size_t(end - reinterpret_cast<const u8 *>(&entry)))) return EFI_BUFFER_TOO_SMALL;
-    (void)out.skip(align_up(out.position(), 8) - out.position());  // the room ends at such a place
+    (void)out.skip(align_up(out.position(), 8) - out.position());  // the buffer's size is a multiple of 8
   }
   image->magic = EFI_VAR_FILE_MAGIC;
   image->length = u32(out.position());

@@ -1,4 +1,4 @@
-// Images of the store, as a file holds them. Any system can write there, so nothing in it is believed unseen.
+// Images of the store, as they are saved in a file. Any system can write to that file, so everything in it is checked.
 #pragma once
 
 #include "efi/variable/store.h"
@@ -6,17 +6,20 @@
 
 namespace tarn {
 
-// An image of all variables whose attributes contain the mask, on the heap.
+// Creates an image of all variables whose attributes contain the mask, as heap memory.
 [[nodiscard]] efi_status_t efi_var_collect(efi_var_file **bufp, size_t *lenp, u32 check_attr_mask);
-// Adds the variables that the store lacks; `safe`: also those that decide about secure boot.
+// Adds those variables of an image that the store doesn't have yet. With `safe`, these include the variables that
+// control secure boot.
 [[nodiscard]] efi_status_t efi_var_restore(ByteView image, bool safe);
 
-// The image's header, or null when it isn't one, or not as it was written. It has to be aligned like the store.
+// Returns the header of an image, or null if the image is invalid or damaged. It must have the same alignment as the
+// store.
 const efi_var_file *efi_var_whole_image(ByteView image);
-// Keys and modes come from the one who holds the board, and what the firmware says itself only from the firmware.
+// Whether a variable may be read from a file. The keys and modes of secure boot may not, because any system can write
+// to the file, nor may variables that the firmware sets itself.
 bool efi_var_may_come_from_file(const efi_var_entry &entry);
 
-// The entries of the store, or of a whole image; none of null.
+// The entries of the store or of a valid image; none if `file` is null.
 struct VariableEntries {
   struct iterator {
     const efi_var_entry *entry;

@@ -1,4 +1,4 @@
-// The variable services as applications call them, and the forms that an operating system finds in their place.
+// The variable services for applications, and the versions that replace them when an operating system runs.
 #include <algorithm>
 
 #include "efi/core/bracket.h"

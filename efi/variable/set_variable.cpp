@@ -1,4 +1,5 @@
-// Changing variables: what the standard allows, who is allowed to, and that the lasting ones reach the file.
+// Changes variables: checks whether the standard and the variable's protection allow it, and saves non-volatile
+// variables in the file.
 #include <algorithm>
 
 #include "common/heap/owner.h"
@@ -35,7 +36,7 @@ efi_status_t check_existing(const efi_var_entry &var, u32 attributes, bool remov
   return !remove && differences ? EFI_INVALID_PARAMETER : EFI_SUCCESS;
 }
 
-// Puts a new entry at the end. It comes before the old one goes: whatever fails, there is always one.
+// Appends the new entry before the old one is deleted, so that there is always one of them, even if something fails.
 efi_status_t replace(efi_var_entry *old, const char16_t *name, const efi_guid_t *vendor, u32 attributes, bool append,
                      ByteView value, u64 time, u32 end) {
   efi_status_t status = efi_var_mem_ins(name, vendor, attributes, append ? old->length : 0,
@@ -66,7 +67,7 @@ efi_status_t efi_set_variable_int(const char16_t *name, const efi_guid_t *vendor
   }
 
   if (type >= EFI_AUTH_VAR_PK && !(attributes & kAuthenticated)) return EFI_INVALID_PARAMETER;
-  // A deletion needs no matching attributes, but it must not be the way round a signature.
+  // A deletion needs no matching attributes, but a signed variable must not be deleted without a signature.
   if (ro_check && efi_secure_boot_enabled() && var && var->attr & kAuthenticated && !(attributes & kAuthenticated))
     return EFI_SECURITY_VIOLATION;
   ByteView payload = bytes_at(data, data_size);
@@ -74,7 +75,8 @@ efi_status_t efi_set_variable_int(const char16_t *name, const efi_guid_t *vendor
     u64 previous = time;
     auto authenticated = efi_variable_authenticate(name, vendor, attributes, payload, &time);
     if (!authenticated) return EFI_SECURITY_VIOLATION;
-    // Before there are keys, additions come without a time. They must not open the way for older changes.
+    // While secure boot is off, appended data may have no time stamp. The variable then keeps the previous one, so that
+    // older changes are still rejected later.
     if (append) time = std::max(time, previous);
     payload = *authenticated;
     remove = !append && payload.empty();
@@ -90,7 +92,8 @@ efi_status_t efi_set_variable_int(const char16_t *name, const efi_guid_t *vendor
              status != EFI_SUCCESS) {
     return status;
   }
-  // The variable is set, if only until the reset. Both report themselves what they could not do.
+  // Errors are ignored, because the variable is set at least until the next reset. Both functions report errors
+  // themselves.
   if (type == EFI_AUTH_VAR_PK) (void)efi_init_secure_state();
   if (attributes & kNv) (void)efi_var_to_file(!ro_check);
   return EFI_SUCCESS;

@@ -1,4 +1,4 @@
-// Finding, adding and removing variables, without anything that is gone when an operating system runs.
+// Finding, adding and removing variables. This only uses code and data that still exist when an operating system runs.
 #include "efi/variable/store.h"
 
 #include "efi/core/event.h"
@@ -9,7 +9,7 @@
 namespace tarn {
 
 EFI_RUNTIME_DATA efi_var_file *efi_var_buf = nullptr;
-// Found last: callers ask for a variable's size first and then for its data.
+// The variable that was found last, because callers first ask for a variable's size and then for its data.
 EFI_RUNTIME_DATA static efi_var_entry *efi_current_var = nullptr;
 
 namespace {
@@ -43,7 +43,7 @@ EFI_RUNTIME_CODE void efi_var_mem_notify_exit_boot_services(efi_event *, void *)
 }
 
 EFI_RUNTIME_CODE void efi_var_mem_notify_virtual_address_map(efi_event *, void *) {
-  (void)efi_convert_pointer(0, reinterpret_cast<void **>(&efi_var_buf));  // there is nobody to tell
+  (void)efi_convert_pointer(0, reinterpret_cast<void **>(&efi_var_buf));  // errors can't be reported here
   efi_current_var = nullptr;
 }
 
@@ -109,7 +109,7 @@ EFI_RUNTIME_CODE efi_status_t efi_var_mem_ins(const char16_t *variable_name, con
                                               u64 time, u32 end) {
   u32 start = (efi_var_buf->length + 7) & ~7u;
   size_t name_bytes = name_size(variable_name), room = start < end ? end - start : 0;
-  // One after the other, because an application's sizes can be of any size.
+  // Checked one after the other, because the sum of an application's sizes could overflow.
   if (room < sizeof(efi_var_entry) || room - sizeof(efi_var_entry) < name_bytes) return EFI_OUT_OF_RESOURCES;
   room -= sizeof(efi_var_entry) + name_bytes;
   if (room < size1 || room - size1 < size2) return EFI_OUT_OF_RESOURCES;
@@ -132,7 +132,7 @@ EFI_RUNTIME_CODE void efi_var_mem_del(efi_var_entry *var) {
   if (efi_current_var >= var) efi_current_var = nullptr;
   u32 start = offset_of(var), next = next_offset(var), length = efi_var_buf->length;
   u32 rest = next < length ? length - next : 0;
-  efi_memcpy_runtime(var, entry_at(next), rest);  // forwards, which suits a move towards the start
+  efi_memcpy_runtime(var, entry_at(next), rest);  // copies forwards, as needed for moving data towards the start
   set_length(start + rest);
 }
 

@@ -1,5 +1,5 @@
-// The store of all variables: one buffer, laid out like the file that keeps them. Its code and data live in the
-// run-time section, because an operating system goes on reading here.
+// The store of all variables: one buffer, with the same layout as the file in which they are saved. Its code and data
+// are in the run-time section, because operating systems can still read variables.
 #pragma once
 
 #include "efi/api/types.h"
@@ -7,12 +7,12 @@
 namespace tarn {
 
 constexpr u32 EFI_VAR_BUF_SIZE = 0x10000;
-// Behind it is room for what the firmware itself has to write, however full the store is: without its own variables
-// UEFI doesn't start, and then nobody could make room.
+// The end of the buffer. The space after EFI_VAR_BUF_SIZE is reserved for the firmware's own variables: without them
+// UEFI doesn't start, and then no variable could be deleted to free space.
 constexpr u32 kOwnVariablesEnd = EFI_VAR_BUF_SIZE + 0x2000;
 constexpr u64 EFI_VAR_FILE_MAGIC = 0x0161566966457451;  // "QtEfiVa", 1
 
-// Entries begin at multiples of 8 bytes. No two have the same GUID and name; the youngest is the last.
+// Entries start at multiples of 8 bytes. No two have the same GUID and name. The newest one is the last.
 struct efi_var_entry {
   u32 length;  // of the data, which follows the name
   u32 attr;
@@ -23,7 +23,7 @@ struct efi_var_entry {
 struct efi_var_file {
   u64 reserved;
   u64 magic;
-  u32 length;  // in use, this header included
+  u32 length;  // used bytes, including this header
   u32 crc32;   // of the entries
   efi_var_entry var[];
 };
@@ -32,12 +32,12 @@ static_assert(sizeof(efi_var_entry) == 32 && sizeof(efi_var_file) == 24);
 extern efi_var_file *efi_var_buf;
 
 [[nodiscard]] efi_status_t efi_var_mem_init();
-// `next` receives the entry behind the one found, null behind the last. An empty name stands for the place before the
-// first entry.
+// `*next` is set to the entry after the one that was found, or null after the last one. With an empty name, nothing is
+// found, and `*next` is the first entry.
 efi_var_entry *efi_var_mem_find(const efi_guid_t *guid, const char16_t *name, efi_var_entry **next);
 bool efi_var_mem_compare(efi_var_entry *var, const efi_guid_t *guid, const char16_t *name, efi_var_entry **next);
-// Appends a variable made of two pieces of data. Entries that exist stay where they are. `end` is how far the store may
-// be filled.
+// Appends a variable whose data consists of two parts. Existing entries aren't moved. `end` is the maximum size of the
+// store.
 [[nodiscard]] efi_status_t efi_var_mem_ins(const char16_t *variable_name, const efi_guid_t *vendor, u32 attributes,
                                            size_t size1, const void *data1, size_t size2, const void *data2, u64 time,
                                            u32 end = EFI_VAR_BUF_SIZE);

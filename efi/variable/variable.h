@@ -1,34 +1,34 @@
-// The variables. All reading works while an operating system runs; the store's code for that is in the run-time
-// section.
+// UEFI variables. They can still be read while an operating system runs, by the store's code in the run-time section.
 #pragma once
 
 #include "efi/api/runtime_services.h"
 
 namespace tarn {
 
-// The store's own attribute: only the firmware writes it.
+// This attribute only exists in the store: the variable can only be changed by the firmware.
 constexpr u32 EFI_VARIABLE_READ_ONLY = 0x80000000;
-// Outlasts the power, and everybody can see it.
+// Non-volatile, and accessible both at boot time and to an operating system.
 constexpr u32 kLastingVariable =
     EFI_VARIABLE_NON_VOLATILE | EFI_VARIABLE_BOOTSERVICE_ACCESS | EFI_VARIABLE_RUNTIME_ACCESS;
 
-// The store, the variables of the EFI system partition, and the state of secure boot.
+// Initialises the store, reads the variables from the EFI system partition, and determines the secure boot mode.
 [[nodiscard]] efi_status_t efi_init_variables();
-// Called by ExitBootServices: the table of run-time services gets the forms that work without the loader.
+// Called by ExitBootServices: replaces the services in the run-time services table by versions that work without the
+// loader.
 void efi_variables_boot_exit_notify();
 
 [[nodiscard]] efi_status_t efi_get_variable_int(const char16_t *name, const efi_guid_t *vendor, u32 *attributes,
                                                 size_t *data_size, void *data, u64 *timep);
 [[nodiscard]] efi_status_t efi_get_next_variable_name_int(size_t *name_size, char16_t *name, efi_guid_t *vendor);
-// `ro_check` false: the firmware writes a variable of its own, which may be read-only, and for which there is always
-// room.
+// If `ro_check` is false, the firmware writes a variable of its own: this may be read-only, and there is always enough
+// space for it.
 [[nodiscard]] efi_status_t efi_set_variable_int(const char16_t *name, const efi_guid_t *vendor, u32 attributes,
                                                 size_t data_size, const void *data, bool ro_check);
 // Whether a variable can have these attributes.
 [[nodiscard]] efi_status_t efi_check_variable_attributes(u32 attributes);
 [[nodiscard]] efi_status_t efi_query_variable_info_int(u32 attributes, u64 *maximum_storage, u64 *remaining_storage,
                                                        u64 *maximum_size);
-// A copy on the heap; null when there is no such variable.
+// Returns a copy on the heap, or null if there is no such variable or memory runs out.
 void *efi_get_var(const char16_t *name, const efi_guid_t *vendor, size_t *size);
 
 // The services, as applications call them at boot time.

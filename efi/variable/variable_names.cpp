@@ -1,4 +1,4 @@
-// Names of any length, one after the other.
+// Iterates over variable names of any length.
 #include "efi/variable/variable_names.h"
 
 #include "efi/variable/variable.h"

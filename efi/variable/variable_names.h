@@ -1,4 +1,4 @@
-// Walking through all variables.
+// Iterating over all variables.
 #pragma once
 
 #include "common/heap/owner.h"
@@ -10,13 +10,13 @@ namespace tarn {
 [[nodiscard]] efi_status_t efi_next_variable_name(size_t *size, char16_t **buf, efi_guid_t *guid);
 
 // for (VariableNames names; names.next();) ...names.name(), names.guid()...
-// Nothing may be changed on the way.
+// Variables must not be changed in the loop.
 class VariableNames {
  public:
   [[nodiscard]] bool next() { return (status_ = efi_next_variable_name(&size_, &buffer_, &guid_)) == EFI_SUCCESS; }
   const char16_t *name() const { return buffer_; }
   const efi_guid_t &guid() const { return guid_; }
-  // Why it ended: EFI_SUCCESS behind the last one.
+  // Why next() has returned false: EFI_SUCCESS after the last variable.
   efi_status_t status() const { return status_ == EFI_NOT_FOUND ? EFI_SUCCESS : status_; }
 
   VariableNames() = default;

@@ -1,4 +1,4 @@
-/* Addresses in memory and positions in the file are the same. */
+/* Offsets in memory and in the file are the same. */
 ENTRY(efi_main)
 SECTIONS
 {

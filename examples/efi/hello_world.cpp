@@ -1,4 +1,4 @@
-// A program for UEFI: it says what it was started with and what the firmware offers.
+// A UEFI program that prints its load options and paths, and what the firmware offers.
 #include "efi/api/boot_services.h"
 #include "efi/api/console.h"
 #include "efi/api/device_path.h"
@@ -9,7 +9,7 @@ using namespace tarn;
 
 namespace {
 
-// Everything is reached from the system table; there is no library.
+// Everything is called through the system table; there is no library.
 class Application {
  public:
   Application(efi_handle_t image, efi_system_table *system) : image_{image}, system_{system}, boot_{system->boottime} {}

@@ -36,5 +36,5 @@ section_table:
 	.long	_section_size, _section, _section_size, _section
 	.long	0, 0
 	.short	0, 0
-	.long	0xe0000020		/* code that may be read and written */
-	.skip	64			/* the least that a reader of headers expects behind them */
+	.long	0xe0000020		/* code, readable and writable */
+	.skip	64			/* loaders expect at least 248 bytes from "PE" on */

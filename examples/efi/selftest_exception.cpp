@@ -1,4 +1,4 @@
-// Executes an instruction that no processor knows.
+// Executes an undefined instruction.
 #include "efi/api/console.h"
 #include "efi/api/system_table.h"
 

@@ -1,4 +1,4 @@
-// Ends by calling Exit with some data for who started it.
+// Ends by calling Exit, with data for the program that has started it.
 #include "efi/api/boot_services.h"
 #include "efi/api/console.h"
 #include "efi/api/image.h"
@@ -10,7 +10,7 @@ namespace {
 
 void print(efi_system_table *system, const char16_t *text) { system->con_out->output_string(system->con_out, text); }
 
-// Whether the firmware knows where it has put this program.
+// Whether the loaded image protocol gives the right address range for this program.
 bool knows_own_place(efi_handle_t image, efi_system_table *system) {
   void *interface;
   if (system->boottime->open_protocol(image, &efi_guid_loaded_image, &interface, image, nullptr,
@@ -28,7 +28,7 @@ bool knows_own_place(efi_handle_t image, efi_system_table *system) {
 }  // namespace
 
 extern "C" efi_status_t efi_main(efi_handle_t image, efi_system_table *system) {
-  asm volatile("mov x18, #0" ::: "x18");  // programs may use this register
+  asm volatile("mov x18, #0" ::: "x18");  // programs may change x18
   print(system, u"EFI application calling Exit\n");
   if (!knows_own_place(image, system)) {
     print(system, u"Loaded image protocol missing\n");

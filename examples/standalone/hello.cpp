@@ -1,8 +1,8 @@
-// A standalone program: load it anywhere in memory and start it with "go ADDRESS [ARGUMENT]...". It calls the loader
-// both ways: through the jump table, and through the numbered calls of the signed block.
+// A standalone program: load it anywhere in memory and start it with "go ADDRESS [ARGUMENT]...". It calls the loader in
+// both ways: through the jump table, and through numbered calls.
 //
-// Such a program is one position-independent piece without relocations, so it has no tables of pointers; it must leave
-// the register alone that holds the global data.
+// Such programs are position-independent and have no relocations, so they can't contain tables of pointers. They must
+// not change x18, which holds the address of the global data.
 #include "api/application_interface.h"
 #include "arch/global_data.h"
 

@@ -5,8 +5,8 @@
 
 namespace tarn {
 
-// Only regular files exist here, found through symbolic links too. Behind their last byte there is nothing to read:
-// that fails. Writing replaces the whole file; the offset must be 0.
+// size() and read() accept only regular files, also through symbolic links. Reading at or past the end of a file fails.
+// write() replaces the whole file; its offset must be 0.
 [[nodiscard]] OpenedFileSystem open_ext4(blk_desc *device, const disk_partition &partition);
 
 }  // namespace tarn

@@ -1,4 +1,4 @@
-// Takes blocks and inodes from the bitmaps and gives them back, once the group has proved to make sense.
+// Allocates and releases blocks and inodes in the bitmaps, after checking that the group's structures are consistent.
 #include "ext4_allocation.h"
 
 #include <algorithm>
@@ -14,7 +14,7 @@ namespace {
 
 constexpr u8 BLOCKS_VERIFIED = 1, INODES_VERIFIED = 2, CHANGED = 4;
 
-// Files are mapped with 32-bit block numbers.
+// New files are mapped by 32-bit block numbers.
 constexpr u64 HIGHEST_BLOCK = ~0u;
 
 bool test_bit(const u8 *bitmap, u32 bit) { return bitmap[bit / 8] >> bit % 8 & 1; }
@@ -39,7 +39,7 @@ bool all_set(const u8 *bitmap, u32 first, u32 end) {
   return true;
 }
 
-// `end` when there is none.
+// Returns `end` if there is none.
 u32 find_clear(const u8 *bitmap, u32 first, u32 end) {
   while (first < end) {
     if (first % 8 == 0 && bitmap[first / 8] == 0xff) first += 8;
@@ -139,7 +139,8 @@ u32 Allocation::blocks_in(u32 index) const {
   return u32(std::min<u64>(fs_.sb.blocks_per_group, fs_.total_blocks - fs_.start_of_group(index)));
 }
 
-// Calls visit(first bit, end) for what the file system itself uses of a group's blocks.
+// Calls visit(first bit, end) for the blocks of a group that hold the file system's own structures, until it returns
+// false.
 template <class Visit>
 bool Allocation::for_each_own_range(u32 index, Visit visit) {
   u64 start = fs_.start_of_group(index), end = start + blocks_in(index);
@@ -150,7 +151,7 @@ bool Allocation::for_each_own_range(u32 index, Visit visit) {
   };
   if (fs_.group_holds_superblock(index) && !visit_part(start, 1 + table_blocks() + fs_.sb.reserved_gdt_blocks))
     return false;
-  // The structures of several groups may lie together in one of them.
+  // With flex_bg, one group may hold the structures of several.
   for (u32 i = 0; i < fs_.no_blkgrp; i++) {
     ext2_block_group group = read_group(i);
     if (!visit_part(ext4fs_bg_get_block_id(group), 1) || !visit_part(ext4fs_bg_get_inode_id(group), 1) ||
@@ -161,7 +162,7 @@ bool Allocation::for_each_own_range(u32 index, Visit visit) {
   return true;
 }
 
-// What the bitmap says must fit the rest of the volume: who allocates from a wrong one destroys other files.
+// Checks the bitmap against the rest of the volume: allocating from a wrong one would destroy other files.
 bool Allocation::verify_blocks(u32 index, u8 *bitmap) {
   ext2_block_group group = read_group(index);
   if (has_checksums() &&
@@ -172,7 +173,7 @@ bool Allocation::verify_blocks(u32 index, u8 *bitmap) {
   if (has_checksums() && group.bg_flags & BG_BLOCK_UNINIT) {
     memset(bitmap, 0, fs_.blksz);
     set_bits(bitmap, blocks, fs_.blksz * 8);
-    (void)for_each_own_range(index, [&](u32 first, u32 end) {  // never ends early
+    (void)for_each_own_range(index, [&](u32 first, u32 end) {  // the visitor always returns true
       set_bits(bitmap, first, end);
       return true;
     });
@@ -193,7 +194,7 @@ u8 *Allocation::block_bitmap(u32 index) {
 }
 
 u8 *Allocation::inode_bitmap(u32 index) {
-  // The checksum is verified there, and a group with files has a block bitmap.
+  // This also verifies the descriptor's checksum, and initialises the block bitmap, which a group with files must have.
   if (!block_bitmap(index)) return nullptr;
   ext2_block_group group = read_group(index);
   u8 *bitmap = transaction_.edit(ext4fs_bg_get_inode_id(group));
@@ -287,7 +288,7 @@ bool Allocation::are_in_use(BlockRange range) {
 bool Allocation::release_blocks(BlockRange range) {
   next_block_ = fs_.total_blocks;
   return for_each_part(range, [&](u32 index, u8 *bitmap, u32 first, u32 end) {
-    // Two files with the same block are damage too.
+    // A block that is already free was mapped twice: that is damage, too.
     if (!all_set(bitmap, first, end)) return damaged(index);
     for (u32 bit = first; bit < end; bit++) clear_bit(bitmap, bit);
     change_group(index, end - first, 0);

@@ -14,23 +14,24 @@ class Allocation {
   Allocation(const ext_filesystem &fs, Transaction &transaction) : fs_{fs}, transaction_{transaction} {}
   Allocation(const Allocation &) = delete;
 
-  // Reads the group descriptors and sums up what is free.
+  // Reads the group descriptors and adds up the free blocks and inodes.
   [[nodiscard]] bool open();
   u64 free_blocks() const { return free_blocks_; }
 
-  // The next free blocks, up to `wanted` in a row; none when the volume is full or damaged. What is released by the
-  // same transaction is not given out again: a power cut brings its owner back.
+  // Allocates the next free blocks, up to `wanted` contiguous ones; none if the volume is full or damaged. Blocks
+  // released by the same transaction are not reused: after a power cut, they belong to their old file again.
   BlockRange ext4fs_get_new_blocks(u64 wanted);
-  // 0 when there is none.
+  // Returns 0 if none is free or the volume is damaged.
   u32 ext4fs_get_new_inode_no();
 
-  // False after a message when a file can't really have these blocks.
+  // Checks that these blocks can belong to a file: they are marked as used, and hold none of the file system's own
+  // structures. Prints a message if not.
   [[nodiscard]] bool are_in_use(BlockRange range);
-  // From here on nothing can be allocated.
+  // After this call, no more blocks can be allocated.
   [[nodiscard]] bool release_blocks(BlockRange range);
   [[nodiscard]] bool release_inode(u32 ino);
 
-  // Stores the counts and checksums.
+  // Adds the changed counts and checksums to the transaction.
   [[nodiscard]] bool close();
 
  private:
@@ -45,7 +46,7 @@ class Allocation {
   ext2_block_group read_group(u32 index);
   void change_group(u32 index, s64 free_blocks, s64 free_inodes);
 
-  // Calls visit(group, its bitmap, first bit, end) for the parts of a range until it returns false.
+  // Splits a range by groups, and calls visit(group, its bitmap, first bit, end) for each part until it returns false.
   template <class Visit>
   [[nodiscard]] bool for_each_part(BlockRange range, Visit visit);
   u32 blocks_in(u32 index) const;
@@ -60,9 +61,9 @@ class Allocation {
   const ext_filesystem &fs_;
   Transaction &transaction_;
   BlockBuffer descriptors_;
-  HeapPtr<u8> verified_;  // for each group: its bitmaps make sense, and its descriptor was changed
+  HeapPtr<u8> verified_;  // for each group: BLOCKS_VERIFIED, INODES_VERIFIED, CHANGED
   u64 free_blocks_ = 0, free_inodes_ = 0;
-  u64 next_block_ = 0;  // where the search for a free one goes on
+  u64 next_block_ = 0;  // where the search for free blocks continues
 };
 
 }  // namespace tarn

@@ -1,4 +1,4 @@
-// Walks along a file: through its tree of extents, or its tables of block numbers.
+// Walks through the blocks of a file, which are listed in a tree of extents or in tables of block numbers.
 #include "ext4_block_map.h"
 
 #include <algorithm>
@@ -13,12 +13,12 @@ namespace {
 
 constexpr u32 DEEPEST_EXTENT_TREE = 5;
 
-// Joins what the maps tell in pieces, and keeps to the part of the file that was asked for.
+// Merges contiguous runs, and clips them to the requested part of the file.
 class RunCollector {
  public:
   RunCollector(u64 first, u64 end, RunVisitor &visitor) : position{first}, end{end}, visitor_{visitor} {}
 
-  // The next blocks of the file; those that were not asked for are dropped.
+  // Adds the next blocks of the file, except those that weren't requested.
   int add(BlockRun run) {
     u64 run_end = std::min(run.file_block + run.count, end);
     if (run_end <= position) return 0;
@@ -45,7 +45,7 @@ class RunCollector {
     return result ? result : flush();
   }
 
-  u64 position;  // the next block that is wanted
+  u64 position;  // the next requested block
   const u64 end;
 
  private:
@@ -64,8 +64,8 @@ int invalid_extents() {
   return -EINVAL;
 }
 
-// One node of an extent tree, which is responsible for the file's blocks from `start` up to `end`. That each node keeps
-// to its range is also what ends the walk through a tree that contains itself.
+// Walks through one node of an extent tree, which maps the file's blocks from `start` up to `end`. Each node must stay
+// within its range: otherwise, a damaged tree could lead to the same nodes over and over.
 int walk_extents(const ext_filesystem &fs, ByteView node, u32 depth, u64 start, u64 end, RunCollector &runs) {
   Reader in{node};
   auto header = in.take<ext4_extent_header>();
@@ -115,14 +115,14 @@ int walk_extents(const ext_filesystem &fs, ByteView node, u32 depth, u64 start, 
   return 0;
 }
 
-// Tables of block numbers: `levels` is how many lie between the inode and the data.
+// Walks through tables of block numbers. `levels` is the number of tables between the inode and the data.
 struct TableWalk {
   const ext_filesystem &fs;
   RunCollector &runs;
   u32 levels;
   u32 per_table = fs.blksz / 4;
 
-  // How many blocks of the file lie below one entry of a table.
+  // How many blocks of the file are covered by a table entry with `level` more tables between it and the data.
   u64 below(u32 level) const { return level ? per_table * below(level - 1) : 1; }
 
   int failed(u32 depth, const char *what) const {
@@ -132,7 +132,7 @@ struct TableWalk {
     return -EIO;
   }
 
-  // `level` counts down to 0, the data.
+  // Walks through the table in `block`. At level 0, `block` is data.
   int walk(u32 block, u32 level, u64 file_block) {
     if (!level) return runs.add({BlockRun::DATA, file_block, block, 1});
     u32 depth = levels - level + 1;
@@ -149,7 +149,7 @@ struct TableWalk {
   int walk_entries(const le32 *entry, u64 count, u32 level, u64 file_block) {
     u64 step = below(level);
     while (count && file_block < runs.end) {
-      // Data mostly lies in a row.
+      // Data blocks are mostly contiguous: add them in one go.
       u64 length = 1;
       if (!level) {
         while (length < count && *entry && entry[length] == *entry + length) length++;

@@ -1,4 +1,5 @@
-// Which blocks of the volume a file consists of. Extents and the older tables of block numbers look the same from here.
+// Maps a file's blocks to those of the volume, no matter whether the file uses extents or the older tables of block
+// numbers.
 #pragma once
 
 #include "ext4_volume.h"
@@ -8,7 +9,7 @@ namespace tarn {
 struct BlockRun {
   enum Kind : u8 {
     DATA,
-    UNWRITTEN,  // reserved for the file, but it reads as zeros
+    UNWRITTEN,  // allocated, but reads as zeros
     HOLE,
     MAPPING,  // blocks of the map itself; their `file_block` means nothing
   };
@@ -37,8 +38,8 @@ class RunFunction final : public RunVisitor {
   Function function_;
 };
 
-// Visits the file's blocks from `first` up to `end` in order, in runs as long as they are contiguous. The result of the
-// visitor that ended the walk, a negative error after a message when the map is damaged, or 0.
+// Visits the file's blocks from `first` up to `end` in order, each contiguous run in one call. Returns 0, the visitor's
+// result if that ended the walk, or a negative error if the map is damaged, which also prints a message.
 [[nodiscard]] int walk_blocks(const ext_filesystem &fs, const ext2_inode &inode, u64 first, u64 end,
                               RunVisitor &visitor);
 
@@ -49,10 +50,11 @@ template <class Function>
   return walk_blocks(fs, inode, first, end, visitor);
 }
 
-// Behind the last block that any file can have.
+// The `end` that includes every block of any file.
 constexpr u64 ALL_BLOCKS = u64(1) << 32;
 
-// The block behind one of the file's; 0 for a hole, negative after a message.
+// Returns the number of the volume's block that holds block `fileblock` of the file, 0 if that is a hole or was never
+// written, or a negative error.
 [[nodiscard]] s64 read_allocated_block(const ext_filesystem &fs, const ext2_inode &inode, u64 fileblock);
 
 }  // namespace tarn

@@ -1,4 +1,4 @@
-// Writes the data of a new file and the tables that lead to it.
+// Writes the data of a new file and the tables of its block numbers.
 #include "ext4_content.h"
 
 #include <algorithm>
@@ -11,7 +11,7 @@ NewContent::NewContent(const ext_filesystem &fs, ByteView content) : fs_{fs}, co
   u64 size = fs_.blksz, per_table = size / 4;
   data_blocks_ = (content.size() + size - 1) / size;
   u64 rest = data_blocks_ > DIRECT_BLOCKS ? data_blocks_ - DIRECT_BLOCKS : 0;
-  u64 below = per_table;  // data blocks below a tree of this many levels
+  u64 below = per_table;  // data blocks that a tree of this many levels can map
   for (u32 levels = 1; rest && levels <= 3; levels++, below *= per_table) {
     u64 covered = std::min(rest, below);
     for (u64 tables = covered, level = 0; level < levels; level++) {
@@ -57,7 +57,7 @@ u32 NewContent::next_block(u32 level) {
   return written ? u32(place.start) : 0;
 }
 
-// Data is written in runs as long as the volume has them.
+// Writes as many contiguous blocks at once as the volume can provide, and returns their numbers one by one.
 u32 NewContent::next_data() {
   if (!written_.count) {
     u32 size = fs_.blksz;

@@ -1,4 +1,5 @@
-// Puts a file's content on free blocks, mapped by tables of block numbers, which every version of the format knows.
+// Writes a file's content to free blocks, mapped by tables of block numbers, which every version of the format
+// supports.
 #pragma once
 
 #include "ext4_allocation.h"
@@ -9,14 +10,14 @@ class NewContent {
  public:
   NewContent(const ext_filesystem &fs, ByteView content);
 
-  // How many the file will take, tables included.
+  // How many blocks the file needs, including the tables.
   u64 blocks() const { return data_blocks_ + table_blocks_; }
-  // Writes everything but the inode, which receives the block numbers.
+  // Writes the data and the tables, and sets the block numbers in `inode`, which the caller writes.
   [[nodiscard]] bool write(Allocation &allocation, ext2_inode *inode);
 
  private:
-  // The block for an entry that has `level` tables between it and the data, written with all that is below. 0 on
-  // failure.
+  // Writes the block for an entry with `level` tables between it and the data, along with everything below that block.
+  // Returns its number, or 0 on failure.
   u32 next_block(u32 level);
   u32 next_data();
   [[nodiscard]] bool fill(le32 *entries, u32 count, u32 level);

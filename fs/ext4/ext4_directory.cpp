@@ -9,7 +9,7 @@ namespace tarn {
 
 namespace {
 
-constexpr u32 LONGEST_LINK_CHAIN = 8;  // fails
+constexpr u32 LONGEST_LINK_CHAIN = 8;  // a path with this many links fails
 
 u8 type_of(const ext2_inode &inode) {
   switch (inode_type(inode)) {
@@ -29,8 +29,8 @@ const char *type_prefix(const ext2_inode &inode) {
   }
 }
 
-// Calls visit(entry) for each entry in use until it returns something else than 0. A negative result is a failure, and
-// the user knows.
+// Calls visit(entry) for each entry in use until it returns a value other than 0, and returns that value. Prints a
+// message if it is negative, which means an error.
 template <class Visit>
 int for_each_entry(const ext_filesystem &fs, const ext2_inode &directory, std::string_view name, Visit visit) {
   int result = for_each_directory_block(fs, directory, [&](u64, ByteView block) {
@@ -57,7 +57,7 @@ class Lookup {
  public:
   explicit Lookup(ext_filesystem &fs) : fs_{fs} {}
 
-  // Goes on from `node`, and leaves there what it finds.
+  // Follows a path from the directory in `node`, and stores the file that it leads to in `node`.
   int follow(std::string_view path, ext2fs_node *node) {
     for (std::string_view name; !(name = next_component(path)).empty();) {
       ext2fs_node directory = *node;
@@ -102,7 +102,7 @@ bool parse_entry(ByteView block, u32 offset, Ext4DirectoryEntry *entry) {
   auto header = in.take<ext2_dirent>();
   if (!header) return false;
   u32 length = header->direntlen;
-  // 64 KiB don't fit into the field.
+  // A length of 64 KiB doesn't fit into the field.
   if (block.size() == 0x10000 && (length == 0 || length == 0xffff)) length = 0x10000;
   u32 needed = sizeof(ext2_dirent) + (header->inode ? header->namelen : 0);
   if (length % 4 || length < needed || length > block.size() - offset) return false;

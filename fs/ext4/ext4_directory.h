@@ -17,18 +17,18 @@ struct Ext4DirectoryEntry {
   std::string_view name;
 };
 
-// What an entry with a name of this length needs at least.
+// The smallest size of an entry with a name of this length.
 constexpr u32 entry_size(size_t name_length) { return align_up(u32(sizeof(ext2_dirent) + name_length), 4); }
 
-// False when there is no valid entry at the offset; `entry.length` is then 0.
+// Returns false if there is no valid entry at the offset; `entry->length` is then 0.
 bool parse_entry(ByteView block, u32 offset, Ext4DirectoryEntry *entry);
 
-// Calls visit(block, bytes) for each block of a directory until it returns something else than 0.
+// Calls visit(block, bytes) for each block of a directory until it returns a value other than 0.
 template <class Visit>
 [[nodiscard]] int for_each_directory_block(const ext_filesystem &fs, const ext2_inode &directory, Visit visit) {
   u32 size = fs.blksz;
   if (inode_size(directory) / size > fs.partition.size / fs.sect_perblk)
-    return -EIO;  // a lie, which would take hours to follow
+    return -EIO;  // an impossible size, which could take hours to walk through
   BlockBuffer buffer{size};
   if (!buffer) return -ENOMEM;
   return for_each_run(fs, directory, 0, inode_size(directory) / size, [&](const BlockRun &run) {
@@ -45,10 +45,11 @@ struct ext2fs_node {
   ext2_inode inode;
 };
 
-// 0, -ENOENT only when there is no such entry, or why nobody can tell.
+// Returns -ENOENT only if there is no such entry; other errors mean that the directory can't be read.
 [[nodiscard]] int ext4fs_find_entry(const ext_filesystem &fs, const ext2_inode &directory, std::string_view name,
                                     u32 *ino);
-// The same. `type` is one of the FILETYPE_ values; FILETYPE_UNKNOWN accepts everything. Follows symbolic links.
+// Finds a file by its path, following symbolic links. `type` is one of the FILETYPE_ values; FILETYPE_UNKNOWN accepts
+// all. Returns -ENOENT only if there is no such file.
 [[nodiscard]] int ext4fs_find_file(ext_filesystem &fs, std::string_view path, u8 type, ext2fs_node *found);
 [[nodiscard]] int ext4fs_list(ext_filesystem &fs, const ext2_inode &directory, const char *name);
 

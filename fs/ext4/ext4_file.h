@@ -5,7 +5,7 @@
 
 namespace tarn {
 
-// Exactly `length` bytes, which the file must have, or a negative error.
+// Reads exactly `length` bytes, which must be within the file. Returns 0 or a negative error.
 [[nodiscard]] int ext4fs_read_file(const ext_filesystem &fs, const ext2_inode &inode, u64 position, u64 length,
                                    void *buffer);
 

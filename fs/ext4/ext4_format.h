@@ -52,7 +52,7 @@ struct ext2_sblock {
   u8 journal_uuid[16];
   le32 journal_inode;
   le32 journal_dev;
-  le32 last_orphan;  // first inode of the list of those being deleted or cut, linked through `dtime`
+  le32 last_orphan;  // first inode being deleted or truncated; `dtime` links to the next one
   le32 hash_seed[4];
   u8 default_hash_version, journal_backup_type;
   le16 descriptor_size;
@@ -94,7 +94,7 @@ constexpr u32 INODE_ENCRYPTED = 0x800, INODE_INDEXED = 0x1000, INODE_HUGE = 0x40
               INODE_INLINE_DATA = 0x10000000;
 
 constexpr u32 DIRECT_BLOCKS = 12;
-constexpr u32 SHORT_SYMLINK = 60;  // shorter texts are in the inode itself
+constexpr u32 SHORT_SYMLINK = 60;  // shorter link targets are stored in the inode itself
 
 struct datablocks {
   le32 dir_blocks[DIRECT_BLOCKS];
@@ -109,7 +109,7 @@ struct ext2_inode {
   le32 atime, ctime, mtime, dtime;
   le16 gid;
   le16 nlinks;
-  le32 blockcnt;  // in 512 bytes
+  le32 blockcnt;  // in units of 512 bytes
   le32 flags;
   le32 osd1;
   union {
@@ -127,7 +127,8 @@ struct ext2_inode {
 static_assert(sizeof(ext2_inode) == 128 && offsetof(ext2_inode, b) == 40);
 
 constexpr u16 EXTENT_MAGIC = 0xf30a;
-constexpr u32 LONGEST_EXTENT = 32768;  // an `ee_len` above it: reserved but never written blocks, that many fewer
+// A larger `ee_len` means that the blocks are allocated but unwritten; their number is then `ee_len` minus this.
+constexpr u32 LONGEST_EXTENT = 32768;
 
 struct ext4_extent_header {
   le16 eh_magic;

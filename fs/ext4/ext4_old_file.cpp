@@ -1,4 +1,4 @@
-// What happens to the blocks, attributes and names of a file that is replaced or removed.
+// Releases the blocks, attributes and name of a file that is replaced or removed.
 #include "ext4_old_file.h"
 
 #include "common/console/console.h"
@@ -6,7 +6,7 @@
 
 namespace tarn {
 
-// Device nodes and the like keep something else where the map would be.
+// Device nodes and short links store something else in place of the block map.
 template <class Visit>
 bool OldFile::for_each_block_range(Visit visit) {
   bool has_blocks =
@@ -29,7 +29,7 @@ bool OldFile::open(Allocation &allocation, u32 ino) {
   ino_ = ino;
   if (!has_one_name()) return true;
   return for_each_block_range([&](BlockRange range) {
-    // A map that leads in a circle counts more than there is.
+    // In a map with a loop, the count would exceed the size of the volume.
     blocks_ += range.count;
     if (blocks_ <= fs_.total_blocks) return allocation.are_in_use(range);
     puts("The file is damaged, not writing.\n");
@@ -70,7 +70,8 @@ bool OldFile::release_attributes(Transaction &transaction, Allocation &allocatio
   return header->h_refcount || allocation.release_blocks({block, 1});
 }
 
-// Another system was interrupted while it shortened the file, and wanted to go on after its next start.
+// Takes the file off the list of orphans. It is there if another system was interrupted while truncating it: that
+// system would continue to truncate it at its next start.
 bool OldFile::leave_orphans(Transaction &transaction) {
   u32 next = fs_.sb.last_orphan;
   for (u32 before = 0, left = fs_.sb.total_inodes; next && left; left--) {

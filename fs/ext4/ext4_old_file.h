@@ -14,12 +14,13 @@ class OldFile {
   [[nodiscard]] bool open(Allocation &allocation, u32 ino);
 
   bool has_one_name() const { return ino_ && inode_.nlinks == 1; }
-  // How many become free with it.
+  // How many blocks become free with the file.
   u64 blocks() const { return has_one_name() ? blocks_ : 0; }
 
-  // The name leads to another file now; if it was the only one, to a new file in the same inode.
+  // Gives up the old contents, after the name was assigned to a new file. If the old file has other names, only its
+  // link count changes; otherwise, the new file uses its inode.
   [[nodiscard]] bool replace(Transaction &transaction, Allocation &allocation);
-  // The name is gone.
+  // The same, after the name was deleted: if there is no other name, the inode is released, too.
   [[nodiscard]] bool remove(Transaction &transaction, Allocation &allocation);
 
  private:

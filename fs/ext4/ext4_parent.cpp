@@ -1,4 +1,4 @@
-// Finds room for an entry in a directory, and changes or removes one.
+// Finds space for an entry in a directory, and adds, changes or removes entries.
 #include "ext4_parent.h"
 
 #include "common/console/console.h"
@@ -12,7 +12,7 @@ constexpr size_t LONGEST_NAME = 255;
 }  // namespace
 
 void ParentDirectory::put_entry(u8 *place, u32 ino, u32 length, u8 type) const {
-  ext2_dirent header{ino, u16(length), u8(name_.size()), stored_type(type)};  // 64 KiB wrap to 0, which means that
+  ext2_dirent header{ino, u16(length), u8(name_.size()), stored_type(type)};  // a length of 64 KiB is stored as 0
   memcpy(place, &header, sizeof header);
   memcpy(place + sizeof header, name_.data(), name_.size());
 }
@@ -57,7 +57,7 @@ bool ParentDirectory::find(const char *path) {
   return search_dir();
 }
 
-// Finds the entry with the name, and the last block that has room for one.
+// Finds the entry with the name, and the last block with enough space for a new one.
 bool ParentDirectory::search_dir() {
   u32 needed = entry_size(name_.size());
   u64 last_block = 0;

@@ -10,15 +10,15 @@ class ParentDirectory {
  public:
   explicit ParentDirectory(ext_filesystem &fs) : fs_{fs} {}
 
-  // Prints why the path can't name a new file.
+  // Finds the directory that `path` is in. Prints a message if no file can be written there.
   [[nodiscard]] bool find(const char *path);
 
-  // The file that has the name now; 0: none.
+  // The inode that has the name now; 0 if there is none.
   u32 existing() const { return existing_; }
-  // Whether adding the entry takes one more block for the directory.
+  // Whether the directory needs another block for the new entry.
   bool must_grow() const { return !existing_ && !room_block_; }
 
-  // Lets the name lead to `ino`, whether it existed or not.
+  // Makes the name refer to inode `ino`, and adds the name if it doesn't exist.
   [[nodiscard]] bool ext4fs_update_parent_dentry(Transaction &transaction, Allocation &allocation, u32 ino, u8 type);
   [[nodiscard]] bool ext4fs_filename_unlink(Transaction &transaction);
 

@@ -1,4 +1,4 @@
-// Recognises a volume, and finds group descriptors, inodes and blocks on it, in the journal too.
+// Recognises a volume, and reads its group descriptors, inodes and blocks, from the journal if it has newer versions.
 #include "ext4_volume.h"
 
 #include <algorithm>
@@ -24,7 +24,7 @@ bool is_power_of(u32 base, u32 number) {
 
 }  // namespace
 
-// Takes the sizes from the superblock, unless they can't be true.
+// Reads the sizes from the superblock and checks them.
 int ext_filesystem::take_geometry() {
   if (sb.magic != EXT2_MAGIC || sb.log2_block_size > LARGEST_BLOCK_SHIFT) return -ENODATA;
   bool first_revision = sb.revision_level == 0;
@@ -47,7 +47,8 @@ int ext_filesystem::load() {
   if (!fs_devread(dev_desc, &partition, 0, EXT2_SUPERBLOCK_OFFSET, EXT2_SUPERBLOCK_SIZE, &sb)) return -EIO;
   if (int error = take_geometry()) return error;
   if (sb.feature_incompat & INCOMPAT_RECOVER) {
-    // The system before was interrupted: much of what it had stored is only in the journal. Reading changes nothing.
+    // The last system was interrupted, and much of what it wrote is only in the journal. Find these blocks, so that
+    // they can be read from there without changing the volume.
     GrowingArray<JournaledBlock> found = list_journaled_blocks(*this);
     if (device_failed) return -EIO;
     descriptors.buf.reset();
@@ -69,7 +70,7 @@ int ext_filesystem::mount(blk_desc *device, const disk_partition &partition) {
   return 0;
 }
 
-// The block through one of the caches; null when it can't be read.
+// Reads a block through one of the caches. Returns null on failure.
 const u8 *ext_filesystem::cached_block(ext_block_cache &cache, u64 block) {
   if (cache.buf && cache.block == block) return cache.buf.get();
   if (!cache.buf) cache.buf = dma_buffer(blksz);
@@ -87,8 +88,8 @@ bool ext_filesystem::group_holds_superblock(u32 index) const {
   return is_power_of(3, index) || is_power_of(5, index) || is_power_of(7, index);
 }
 
-// A volume that grows beyond the room behind its superblock keeps each further block of descriptors in the first group
-// that it describes.
+// If a volume has outgrown the space for descriptors after its superblock, each further block of descriptors is in the
+// first group that it describes.
 u64 ext_filesystem::descriptor_block(u32 number) const {
   bool together = !number || !(sb.feature_incompat & INCOMPAT_META_BG) || number < sb.first_meta_block_group;
   if (together) return gdtable_blkno + number;
@@ -112,7 +113,7 @@ bool ext_filesystem::read_in_place(u64 block, u64 offset, u64 length, void *buff
   return good;
 }
 
-// A part of one block.
+// Reads part of one block from its copy in the journal.
 bool ext_filesystem::read_copy(const JournaledBlock &journaled, u64 offset, u64 length, u8 *buffer) const {
   if (!read_in_place(journaled.copy, offset, length, buffer)) return false;
   be32 magic = JBD2_MAGIC;
@@ -155,7 +156,7 @@ bool ext_filesystem::read_inode(u32 ino, ext2_inode *inode) {
   return table;
 }
 
-// Directories once used the upper half for something else.
+// In directories, `size_high` used to have another meaning.
 u64 inode_size(const ext2_inode &inode) {
   return join(inode_type(inode) == MODE_REGULAR ? u32(inode.size_high) : 0, inode.size);
 }

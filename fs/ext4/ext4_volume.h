@@ -1,4 +1,4 @@
-// The mounted volume: where things are on it, and reading them.
+// A mounted volume: its layout, and reading its blocks and inodes.
 #pragma once
 
 #include "common/dma/dma.h"
@@ -23,12 +23,12 @@ struct BlockBuffer {
   u8 *data = nullptr;
 };
 
-// A block whose present content is still in the journal.
+// A block whose current content is still in the journal.
 struct JournaledBlock {
   u64 block;
-  u64 copy;      // where it is
+  u64 copy;      // the volume's block that has this content
   bool escaped;  // the copy begins with zeros instead of the journal's magic
-  size_t order;  // in the journal
+  size_t order;  // the higher, the later in the journal
 };
 
 // The block read last.
@@ -44,12 +44,13 @@ struct InodePlace {
 };
 
 struct ext_filesystem {
-  // 0 when the partition holds such a file system, -ENODATA when it doesn't. Leaves everything as it was on failure.
+  // Returns 0 if the partition holds such a file system, -ENODATA if it doesn't, or another error if it can't be read.
+  // On failure, this object stays unchanged.
   [[nodiscard]] int mount(blk_desc *device, const disk_partition &partition);
-  // Again after the volume was changed.
+  // Mounts the volume again after it was changed.
   [[nodiscard]] bool remount() { return !mount(dev_desc, disk_partition{partition}); }
 
-  // `offset` counts from the start of the block and may pass its end.
+  // `offset` is relative to the start of the block, and may be past its end.
   [[nodiscard]] bool read_blocks(u64 block, u64 offset, u64 length, void *buffer) const;
   [[nodiscard]] bool read_block(u64 block, void *buffer) const { return read_blocks(block, 0, blksz, buffer); }
   [[nodiscard]] bool find_inode(u32 ino, InodePlace *place);
@@ -62,15 +63,15 @@ struct ext_filesystem {
   disk_partition partition;
   ext2_sblock sb;
   u32 blksz;        // of the file system
-  u32 sect_perblk;  // device blocks in it
+  u32 sect_perblk;  // device blocks per file-system block
   u32 inodesz;
-  u16 gdsize;         // group descriptor
+  u16 gdsize;         // size of a group descriptor
   u32 gdtable_blkno;  // first block of the group descriptors
   u64 total_blocks;
   u32 no_blkgrp;
   ext_block_cache descriptors, inodes;
-  GrowingArray<JournaledBlock> journaled;  // in the order of their numbers
-  mutable bool device_failed = false;      // a journal that makes no sense is passed over, one that can't be read isn't
+  GrowingArray<JournaledBlock> journaled;  // sorted by `block`
+  mutable bool device_failed = false;      // a read failed: load() ignores invalid journals, but not unreadable ones
 
  private:
   [[nodiscard]] int load();
@@ -84,7 +85,7 @@ struct ext_filesystem {
 
 inline u16 inode_type(const ext2_inode &inode) { return inode.mode & MODE_TYPE; }
 u64 inode_size(const ext2_inode &inode);
-// The text is in the inode.
+// Whether the link's target is stored in the inode itself.
 inline bool is_short_symlink(const ext2_inode &inode) {
   return inode_type(inode) == MODE_SYMLINK && inode_size(inode) < SHORT_SYMLINK;
 }

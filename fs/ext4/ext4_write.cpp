@@ -1,4 +1,4 @@
-// The steps in which a file is written, and the volumes on which none is.
+// Writes a file step by step, and decides which volumes can be written to.
 #include "ext4_write.h"
 
 #include <algorithm>
@@ -19,7 +19,7 @@ constexpr u32 WRITABLE_INCOMPAT = 0x102c6;
 constexpr u32 WRITABLE_RO_COMPAT = 0x807b;
 constexpr u16 NEW_FILE_MODE = 0x81ed, NEW_LINK_MODE = 0xa1ff;
 
-// Other features change the meaning of what is written here.
+// Other features change the format of the structures that are written here.
 bool is_writable(const ext_filesystem &fs) {
   const ext2_sblock &sb = fs.sb;
   if (sb.feature_ro_compat & RO_COMPAT_METADATA_CSUM) {
@@ -56,7 +56,7 @@ struct WriteCycle {
   bool commit() { return allocation.close() && transaction.ext4fs_update(); }
 };
 
-// When the new file only fits into the place of the old one, that has to go first. A power cut can then leave neither.
+// Deletes the old file first, because there isn't enough space for both. A power cut can then cost both.
 bool delete_first(ext_filesystem &fs, const char *path) {
   WriteCycle cycle{fs};
   ParentDirectory parent{fs};
@@ -84,7 +84,7 @@ Outcome write_file(ext_filesystem &fs, const char *path, ByteView content, u8 ty
     return Outcome::FAILED;
   }
 
-  // The inode of the old file serves the new one, unless other names lead to it.
+  // The new file reuses the inode of the old one, unless that has other names.
   u32 ino = old.has_one_name() ? parent.existing() : cycle.allocation.ext4fs_get_new_inode_no();
   if (!ino) {
     puts("no inode left to assign\n");

@@ -5,8 +5,8 @@
 
 namespace tarn {
 
-// `type` is FILETYPE_REGULAR or FILETYPE_SYMLINK. 0, or an error after a message; the volume is then as it was.
-// `old_may_go_first`: when the old and the new file don't fit side by side.
+// `type` is FILETYPE_REGULAR or FILETYPE_SYMLINK. Returns 0, or an error, in which case the old file is unchanged.
+// `old_may_go_first` allows an exception: if there isn't enough space for both files, the old one is deleted first.
 [[nodiscard]] int ext4fs_write(ext_filesystem &fs, const char *fname, ByteView content, u8 type,
                                bool old_may_go_first = true);
 

@@ -1,4 +1,4 @@
-// The entry points of the file-system layer.
+// The entry points for the file-system layer.
 #include <algorithm>
 
 #include "common/console/console.h"

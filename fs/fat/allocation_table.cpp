@@ -1,4 +1,4 @@
-// Which clusters are free, and which follow each other in a file.
+// The allocation table, which marks free clusters and links those of each file.
 #include <algorithm>
 
 #include "common/console/log.h"
@@ -29,7 +29,7 @@ int AllocationTable::load(u32 cluster) {
 }
 
 int AllocationTable::set(u32 cluster, u32 value) {
-  auto old = get(cluster);  // brings the window
+  auto old = get(cluster);  // loads the window
   if (!old) return old.error();
   u32 index = cluster - first_entry_, offset = index * volume_.fat_bits / 8, width = volume_.fat_bits == 32 ? 4 : 2;
   value &= end_mark(volume_.fat_bits);
@@ -47,7 +47,8 @@ int AllocationTable::set(u32 cluster, u32 value) {
   return 0;
 }
 
-// The first copy, which everybody reads, comes last: until then the others are the ones that are wrong.
+// Writes the first copy of the table last: that is the one that systems read, and until then only the others are
+// inconsistent.
 int AllocationTable::flush() {
   if (!dirty_end_) return 0;
   if (!free_count_forgotten_ && volume_.fat_bits == 32) {
@@ -64,7 +65,7 @@ int AllocationTable::flush() {
   return 0;
 }
 
-// Whoever needs the number of free clusters counts them when the summary doesn't know it.
+// Marks the number of free clusters in the summary as unknown. Systems that need the number then count them.
 int AllocationTable::forget_free_count() {
   u32 sector = volume_.boot.info_sector;
   if (!sector || sector >= volume_.fat_start) return 0;
@@ -79,7 +80,7 @@ int AllocationTable::forget_free_count() {
 }
 
 std::expected<u32, int> AllocationTable::check_end(u32 value) const {
-  // The mark of a bad sector ends a chain, too.
+  // A chain also ends at the mark of a bad cluster and, for reading only, in a cluster marked as free: see next().
   if (value >= end_mark(volume_.fat_bits) - 8 || (value == kFreeCluster && is_for_reading())) return 0;
   log_err(LOGC_FS, "Invalid FAT entry: %#08x\n", value);
   return std::unexpected{-EBADMSG};

@@ -1,4 +1,4 @@
-// Follows, takes and frees chains of clusters.
+// Follows, allocates and releases chains of clusters.
 #include "fs/fat/chain.h"
 
 #include <algorithm>
@@ -8,7 +8,8 @@
 namespace tarn {
 namespace {
 
-// Where `count` free clusters end that are looked for from `start` on; 0 when there are too few.
+// Looks for `count` free clusters from `start` on. Returns the number after the last of them, or 0 if there are too
+// few.
 std::expected<u32, int> find_free(const FatVolume &volume, AllocationTable &table, u32 start, u64 count) {
   if (count > volume.clusters_end) return 0;
   for (u32 cluster = start; cluster < volume.clusters_end; ++cluster) {
@@ -53,7 +54,7 @@ int check_chain(const FatVolume &volume, AllocationTable &table, u32 first) {
     if (!*following) return 0;
     cluster = *following;
   }
-  return -EBADMSG;  // it runs in a circle
+  return -EBADMSG;  // it contains a loop
 }
 
 bool has_free_clusters(const FatVolume &volume, AllocationTable &table, u64 count) {
@@ -67,7 +68,7 @@ std::expected<u32, int> allocate_chain(const FatVolume &volume, AllocationTable 
   if (!end) return end;
   if (!*end) return std::unexpected{-ENOSPC};
 
-  // From behind, the value of each entry is known when its turn comes.
+  // Link the clusters from last to first, so that the next one is always known.
   u32 first = kEndOfChain;
   for (u32 cluster = *end; count;) {
     auto value = table.get(--cluster);

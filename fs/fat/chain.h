@@ -1,14 +1,14 @@
-// The clusters of a file, in order: reading along them, taking new ones and giving them back.
+// Chains of clusters, which hold the contents of files: following, allocating and releasing them.
 #pragma once
 
 #include "fs/fat/volume.h"
 
 namespace tarn {
 
-// Other systems never give away the first cluster, which often holds the root directory.
+// Other systems never allocate cluster 2, which often holds the root directory.
 constexpr u32 kFirstAllocated = 3;
 
-// Goes along a chain and tells which sectors hold its next bytes; neighbouring clusters make one extent.
+// Follows a chain and returns where its next bytes are. Adjacent clusters form one extent.
 class ChainCursor {
  public:
   ChainCursor(const FatVolume &volume, AllocationTable &table, u32 first)
@@ -18,7 +18,7 @@ class ChainCursor {
     u64 sector;
     u64 offset, size;  // in bytes
   };
-  // The next 1 to `most` bytes. Fails where the chain ends.
+  // Returns where the next bytes are, 1 to `most` of them. Fails at the end of the chain.
   [[nodiscard]] std::expected<Extent, int> take(u64 most);
   [[nodiscard]] int skip(u64 bytes);
 
@@ -29,11 +29,13 @@ class ChainCursor {
   u64 offset_ = 0;  // in the run
 };
 
-// 0 when the chain is whole, so that it can be followed and released; -EBADMSG when it is damaged, or there is none.
+// Returns 0 if the chain is intact, so that it can be followed and released; -EBADMSG if it is damaged or there is
+// none.
 [[nodiscard]] int check_chain(const FatVolume &volume, AllocationTable &table, u32 first);
 
 [[nodiscard]] bool has_free_clusters(const FatVolume &volume, AllocationTable &table, u64 count);
-// Links free clusters, preferably behind `after`; -ENOSPC when there are too few, and then nothing has changed.
+// Makes a chain of `count` free clusters, preferably ones after `after`, and returns the first. Returns -ENOSPC if
+// there are too few; nothing has changed then.
 [[nodiscard]] std::expected<u32, int> allocate_chain(const FatVolume &volume, AllocationTable &table, u64 count,
                                                      u32 after = 0);
 [[nodiscard]] int release_chain(const FatVolume &volume, AllocationTable &table, u32 first);

@@ -40,8 +40,8 @@ bool equal_names(std::string_view a, std::string_view b) {
   return std::ranges::equal(a, b, {}, lower_case, lower_case);
 }
 
-// Puts a long name together. The slots come in descending order and must belong together, else the name is dropped:
-// old tools leave slots behind whose entry has gone.
+// Assembles a long name from its slots, which come in descending order. The name is dropped if they don't belong
+// together or to the entry: old tools leave slots of deleted entries.
 class DirectoryReader::LongName {
  public:
   explicit LongName(FatDirectoryEntry &entry) : entry_{entry} { drop(); }
@@ -79,7 +79,7 @@ class DirectoryReader::LongName {
   }
 
  private:
-  // False at the end of the name.
+  // Returns false at the end of the name.
   bool put(char *&to, std::span<const le16> characters) {
     for (u16 character : characters) {
       if (to >= entry_.long_name + kLongestName) {
@@ -113,7 +113,7 @@ int DirectoryReader::next_extent() {
   if (!next_cluster_) return -ENOENT;
   if (!volume_.is_cluster(next_cluster_)) return -EIO;
   auto run = table_.run(next_cluster_, kMostRecords * sizeof(dir_entry) / volume_.sector_size);
-  if (!run) return -EIO;  // the files that it names aren't lost yet
+  if (!run) return -EIO;  // not -EBADMSG, which would mean that the files in it are lost
   next_sector_ = volume_.sector_of(run->first);
   sectors_left_ = run->length * volume_.cluster_sectors;
   last_cluster_ = run->first + run->length - 1;
@@ -214,7 +214,7 @@ std::expected<dir_entry, int> resolve_path(const FatVolume &volume, AllocationTa
     if (is_root(volume, record) && (name == "." || name == "..")) continue;
     FatDirectoryEntry entry;
     int error = find_entry(volume, table, record, name, Match::approximately, entry);
-    // As the name was changed when the file was made.
+    // Names are trimmed when files are created: look for the trimmed name, too.
     if (error == -ENOENT && trimmed_name(name) != name)
       error = find_entry(volume, table, record, trimmed_name(name), Match::approximately, entry);
     if (error) return std::unexpected{error};

@@ -1,11 +1,11 @@
-// Directories: their entries with long and short names, and the way along a path.
+// Directories: reading their entries with long and short names, and resolving paths.
 #pragma once
 
 #include "fs/fat/volume.h"
 
 namespace tarn {
 
-// Where a record of a directory lies.
+// The location of a record in a directory.
 struct RecordPlace {
   u64 sector;
   u32 offset;
@@ -28,9 +28,9 @@ class DirectoryReader {
   // A `start` of 0 means the root directory.
   DirectoryReader(const FatVolume &volume, AllocationTable &table, u32 start);
 
-  // 0, -ENOENT at the end, or why the directory cannot be read.
+  // Returns 0, -ENOENT at the end, or another error if the directory can't be read.
   [[nodiscard]] int next(FatDirectoryEntry &entry);
-  // The same for bare records, whether they are in use or not, up to the end of the directory's space.
+  // The same for single records, used or not, up to the end of the space allocated for the directory.
   [[nodiscard]] int next_record(const dir_entry *&record, RecordPlace &place);
   // Valid once next_record() has reached the end.
   u32 last_cluster() const { return last_cluster_; }
@@ -42,31 +42,32 @@ class DirectoryReader {
 
   // Small, because most directories are, and because the block cache keeps pieces of this size.
   static constexpr u32 kPieceSize = 4096;
-  // Longer ones are taken for a chain of clusters that never ends.
+  // Longer directories are assumed to be an endless chain of clusters.
   static constexpr u32 kMostRecords = 65536;
 
   alignas(64) u8 piece_[kPieceSize];
   const FatVolume &volume_;
   AllocationTable &table_;
   u64 sector_ = 0;         // of the piece
-  u32 size_ = 0, at_ = 0;  // in the piece
-  u64 next_sector_ = 0;    // what follows it in the same run of clusters
+  u32 size_ = 0, at_ = 0;  // size of the piece, position in it
+  u64 next_sector_ = 0;    // after the piece, in the same run of clusters
   u32 sectors_left_ = 0;
   u32 next_cluster_, last_cluster_ = 0;
   u32 records_ = 0;
 };
 
-bool equal_names(std::string_view a, std::string_view b);  // whatever their case
+bool equal_names(std::string_view a, std::string_view b);  // ignores case
 char lower_case(char c);
 
 u32 first_cluster(const FatVolume &volume, const dir_entry &record);
 bool is_root(const FatVolume &volume, const dir_entry &directory);
 
-// Looks a name up in a directory. Only readers put up with names that are matched approximately.
+// Looks a name up in a directory. Approximate matches, which are found if a long name has characters that `long_name`
+// can't hold, are good enough only for reading.
 enum class Match { exactly, approximately };
 [[nodiscard]] int find_entry(const FatVolume &volume, AllocationTable &table, const dir_entry &directory,
                              std::string_view name, Match match, FatDirectoryEntry &entry);
-// The record of a file or directory; the root's is made up.
+// Returns the record of a file or directory. The root directory has no record: it gets a made-up one.
 [[nodiscard]] std::expected<dir_entry, int> resolve_path(const FatVolume &volume, AllocationTable &table,
                                                          std::string_view path);
 

@@ -1,4 +1,4 @@
-// Writes the records of directory entries, and enlarges directories that have no room for them.
+// Writes the records of directory entries, and enlarges directories that are full.
 #include "fs/fat/directory_change.h"
 
 #include <algorithm>
@@ -16,7 +16,7 @@ int write_failed() {
   return -EIO;
 }
 
-// How many of the places lie in the sector of the first.
+// How many of the records are in the same sector as the first one.
 size_t in_first_sector(std::span<const RecordPlace> places) {
   auto elsewhere = [&](const RecordPlace &place) { return place.sector != places[0].sector; };
   return size_t(std::ranges::find_if(places, elsewhere) - places.begin());
@@ -36,7 +36,7 @@ int write_records(const FatVolume &volume, std::span<const RecordPlace> places, 
   return 0;
 }
 
-// Appends a cluster without entries.
+// Appends an empty cluster to a directory.
 int grow_directory(const FatVolume &volume, AllocationTable &table, u32 last_cluster) {
   if (!last_cluster) return -ENOSPC;
   HeapPtr<u8> zeros = allocate_blocks(volume.device, volume.cluster_sectors);
@@ -45,14 +45,14 @@ int grow_directory(const FatVolume &volume, AllocationTable &table, u32 last_clu
   if (!cluster) return cluster.error();
   memset(zeros.get(), 0, volume.cluster_size);
   if (!volume.write(volume.sector_of(*cluster), volume.cluster_sectors, zeros.get())) {
-    (void)release_chain(volume, table, *cluster);  // the error is told; lost clusters harm nobody
+    (void)release_chain(volume, table, *cluster);  // the first error counts; lost clusters are harmless
     return write_failed();
   }
   if (int error = table.set(last_cluster, *cluster)) return error;
   return table.flush();
 }
 
-// Unused records side by side. The directory grows when it has none.
+// Finds contiguous unused records. Enlarges the directory if there are too few.
 int find_places(const FatVolume &volume, AllocationTable &table, const dir_entry &directory,
                 std::span<RecordPlace> places) {
   for (;;) {
@@ -89,7 +89,7 @@ int update_entry(const FatVolume &volume, const FatDirectoryEntry &entry) {
   return write_records(volume, std::span{entry.places}.subspan(entry.place_count - 1, 1), &entry.record);
 }
 
-// The entry itself comes last: slots without it mean nothing.
+// The entry itself is written last: without it, the slots have no effect.
 int add_entry(const FatVolume &volume, AllocationTable &table, const dir_entry &directory, std::string_view name,
               dir_entry record) {
   auto alias = make_short_name(volume, table, directory, name);
@@ -106,7 +106,7 @@ int add_entry(const FatVolume &volume, AllocationTable &table, const dir_entry &
   return write_records(volume, used, records);
 }
 
-// The entry itself goes first: without its long name it would live on under the short one.
+// The entry itself is deleted first: if only its long name were gone, it would still exist under the short one.
 int remove_entry(const FatVolume &volume, const FatDirectoryEntry &entry) {
   dir_entry deleted[kMostSlots + 1]{};
   for (dir_entry &record : deleted) record.nameext.name[0] = kDeletedEntry;

@@ -1,4 +1,4 @@
-// The FAT12, FAT16 and FAT32 file systems, as the file-system layer sees them. Nothing of a volume is kept between two
+// The FAT12, FAT16 and FAT32 file systems, as the file-system layer sees them. No state of the volume is kept between
 // operations.
 #pragma once
 
@@ -16,7 +16,7 @@ class FatFileSystem final : public FileSystem {
   [[nodiscard]] int uuid(char *text) override;
 
   [[nodiscard]] int write(const char *path, ByteView data, u64 offset) override;
-  // The same, but a position of -1 appends.
+  // Like write(), but a position of -1 appends to the file.
   [[nodiscard]] int write_at(const char *path, loff_t position, ByteView data);
   [[nodiscard]] int replace(const char *path, ByteView contents) override;
   [[nodiscard]] int patch(const char *path, ByteView data, u64 offset) override;
@@ -32,7 +32,7 @@ class FatFileSystem final : public FileSystem {
   disk_partition partition_;
 };
 
-// 0, -ENODATA without such a file system, or why nobody can tell.
+// Returns 0 if the partition holds a FAT file system, -ENODATA if it doesn't, or another error if it can't be read.
 [[nodiscard]] int fat_probe(blk_desc *device, const disk_partition &partition);
 [[nodiscard]] OpenedFileSystem open_fat(blk_desc *device, const disk_partition &partition);
 

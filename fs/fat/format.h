@@ -1,4 +1,4 @@
-// The records of a FAT volume as they lie on the disk.
+// The on-disk format of FAT volumes.
 #pragma once
 
 #include "lib/bytes.h"
@@ -13,7 +13,7 @@ struct boot_sector {
   le16 reserved;    // sectors before the first FAT
   u8 fats;
   le16 dir_entries;  // of the root directory, except on FAT32
-  le16 sectors;      // 0 when they don't fit
+  le16 sectors;      // 0 if the number doesn't fit: see `total_sect`
   u8 media;
   le16 fat_length;  // 0 marks FAT32
   le16 secs_track;
@@ -64,7 +64,7 @@ enum fat_attribute : u8 {
 
 constexpr u8 CASE_LOWER_BASE = 0x08, CASE_LOWER_EXT = 0x10;
 
-// First bytes of a name with a meaning of their own.
+// Special values of the first byte of a name.
 constexpr u8 kEndOfDirectory = 0x00, kDeletedEntry = 0xe5, kEscapedE5 = 0x05;
 
 struct short_name {
@@ -86,7 +86,7 @@ struct dir_entry {
 };
 static_assert(sizeof(dir_entry) == 32);
 
-// 13 characters of a long name. The slots lie before the entry that they name, the last part of the name first.
+// 13 characters of a long name. The slots precede the entry that they belong to, the last part of the name first.
 struct dir_slot {
   u8 id;  // counts from 1; the one that comes first on the disk has kLastSlot set
   le16 name0_4[5];
@@ -103,7 +103,7 @@ constexpr u8 kLastSlot = 0x40;
 constexpr uint kSlotCharacters = 13, kLongestName = 255;
 constexpr uint kMostSlots = 20;
 
-// Links the short name with the slots before it.
+// Checksum of a short name. Each slot contains it, to show which entry the slot belongs to.
 constexpr u8 alias_checksum(const short_name &name) {
   u8 sum = 0;
   for (u8 c : name.name) sum = u8((sum << 7 | sum >> 1) + c);

@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::string_view kSeparators = "/\\";
 
-// At most `room` characters, up to a dot, in the alphabet of short names.
+// Converts `text`, up to a dot, to characters that are allowed in short names, until `to` is full. Returns the length.
 size_t convert(std::string_view text, std::span<u8> to) {
   size_t length = 0;
   for (char c : text) {
@@ -29,8 +29,8 @@ std::string_view text_of(std::span<const u8> bytes) {
   return {reinterpret_cast<const char *>(bytes.data()), bytes.size()};
 }
 
-// The numbers that are taken among short names such as LONGNA~1.TXT. A directory has fewer entries than there are
-// numbers here.
+// Collects the numbers in use in short names such as LONGNA~1.TXT. There are more numbers than a directory can have
+// entries, so that one is always free.
 class Tails {
  public:
   Tails(std::string_view base, std::string_view extension) : base_{base}, extension_{extension} {}
@@ -57,7 +57,7 @@ class Tails {
     return number;
   }
 
-  // What is left of the base when the tail follows.
+  // The part of the base that fits before a tail with this number, such as "~1".
   std::string_view start_for(u32 number) const {
     size_t tail = 2;
     for (; number >= 10; number /= 10) ++tail;
@@ -106,7 +106,8 @@ std::expected<ShortName, int> make_short_name(const FatVolume &volume, Allocatio
   size_t length = convert(hidden ? name.substr(dot + 1) : name, result.name.name);
   if (!length) result.name.name[length++] = '_';
 
-  // Only a full extension counts here: other names get a long form as well, as they always did.
+  // `text` contains the blanks that pad a short extension. So names with such an extension always get a long form, too,
+  // although they could do without.
   char text[13];
   snprintf(text, sizeof text, "%.*s.%.3s", int(length), result.name.name, result.name.ext);
   result.sufficient = name == text;

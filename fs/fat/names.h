@@ -1,4 +1,4 @@
-// Names for new files: paths taken apart, what a name may look like, and its short form.
+// Names for new files: splitting paths, checking names, and making short names.
 #pragma once
 
 #include "fs/fat/directory.h"
@@ -11,17 +11,17 @@ struct PathParts {
 };
 PathParts split_path(std::string_view path);
 
-// Without the blanks and dots that no new name has at its ends.
+// Removes leading blanks, and trailing blanks and dots: names of new files have none.
 std::string_view trimmed_name(std::string_view name);
 
-// Prints a message when it cannot be the name of a file.
+// Prints a message if the name isn't allowed.
 bool is_legal_name(std::string_view name);
 
 struct ShortName {
   short_name name;
   bool sufficient;  // the name needs no long form
 };
-// One that no other entry of the directory has.
+// Makes a short name that no other entry of the directory has.
 [[nodiscard]] std::expected<ShortName, int> make_short_name(const FatVolume &volume, AllocationTable &table,
                                                             const dir_entry &directory, std::string_view name);
 

@@ -42,7 +42,7 @@ int invalid_chain(int error) {
   return error;
 }
 
-// Consecutive clusters are read at once, straight to where the data belongs.
+// Consecutive clusters are read in one go, directly into the caller's buffer.
 int read_chain(const FatVolume &volume, AllocationTable &table, u32 cluster, u64 offset, u64 size, u8 *to) {
   while (size) {
     if (!volume.is_cluster(cluster)) return invalid_chain(-EBADMSG);

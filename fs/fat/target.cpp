@@ -1,4 +1,4 @@
-// Finds the directory and the entry of what is to be changed.
+// Finds the directory and the entry of a file or directory that is to be changed.
 #include "fs/fat/target.h"
 
 #include "common/text/format.h"
@@ -46,8 +46,8 @@ int Target::drop_damaged_chain() {
 int Target::add(dir_entry record, u32 start) {
   set_first_cluster(record, start);
   int error = add_entry(volume, table, directory, name, record);
-  // After a failed transfer nobody knows whether the entry is on the disk; then the clusters must stay its own.
-  if (error && error != -EIO) (void)release(start);  // the error is told; lost clusters harm nobody
+  // After a failed transfer, the entry may or may not be on the disk: its clusters must not be reused.
+  if (error && error != -EIO) (void)release(start);  // the first error counts; lost clusters are harmless
   return error;
 }
 

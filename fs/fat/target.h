@@ -1,4 +1,4 @@
-// What a path names that is to be written, made or deleted.
+// The file or directory that is to be written, created or deleted.
 #pragma once
 
 #include "fs/fat/directory.h"
@@ -15,22 +15,23 @@ struct Target {
 
   FatVolume volume;
   AllocationTable table{volume, AllocationTable::kWriterSectors};
-  dir_entry directory;      // in which it lies
+  dir_entry directory;      // the one that contains it
   std::string_view name;    // points into the path
-  FatDirectoryEntry entry;  // as find() has found it
+  FatDirectoryEntry entry;  // set by find()
 
-  // Splits the path and goes to the directory. The second form is for names that may be new.
+  // Splits the path and finds the directory. open_for_new() also checks that the name is allowed for a new file.
   [[nodiscard]] int open(const char *path);
   [[nodiscard]] int open_for_new(const char *path);
-  // 0, -ENOENT, or why nobody can tell.
+  // Returns 0, -ENOENT if there is no such entry, or another error if the directory can't be read.
   [[nodiscard]] int find() { return find_entry(volume, table, directory, name, Match::exactly, entry); }
   u32 start() const { return first_cluster(volume, entry.record); }
 
-  // A damaged chain may lead into other files: nobody uses it any more, and nothing of it is given back.
+  // If the chain is damaged, removes it from `entry` without releasing its clusters: they may belong to other files.
   [[nodiscard]] int drop_damaged_chain();
-  // Adds the entry for clusters that are written already; they are given back when that fails.
+  // Adds an entry for clusters that are already written. If that fails, they are released, unless the entry may be on
+  // the disk.
   [[nodiscard]] int add(dir_entry record, u32 start);
-  // Gives clusters back that no entry names any more.
+  // Releases clusters that no entry refers to any more.
   [[nodiscard]] int release(u32 start);
 };
 

@@ -16,7 +16,7 @@ namespace {
 constexpr int kOwnEntries = 2;
 
 int check_empty(Target &target) {
-  if (is_root(target.volume, target.entry.record)) return -EIO;  // no entry leads there on a sound volume
+  if (is_root(target.volume, target.entry.record)) return -EIO;  // only a damaged volume has an entry for the root
   DirectoryReader reader{target.volume, target.table, target.start()};
   FatDirectoryEntry entry;
   int entries = 0, error;
@@ -83,7 +83,7 @@ int FatFileSystem::make_directory(const char *path) {
   auto cluster = allocate_chain(target.volume, target.table, 1);
   if (!cluster) return cluster.error();
   if (int error = write_empty_directory(target, *cluster)) {
-    (void)target.release(*cluster);  // the error is told; lost clusters harm nobody
+    (void)target.release(*cluster);  // the first error counts; lost clusters are harmless
     return error;
   }
   return target.add(directory_record("", 0), *cluster);

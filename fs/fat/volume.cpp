@@ -1,4 +1,4 @@
-// Recognising a FAT volume and working out where its parts lie.
+// Recognises a FAT volume and works out its layout.
 #include "fs/fat/volume.h"
 
 #include <algorithm>
@@ -14,7 +14,7 @@ namespace {
 
 constexpr uint kLargestCluster = 65536, kLargestSector = 4096;
 
-// Clusters are numbered below the values with a meaning of their own.
+// The lowest value with a special meaning. Cluster numbers are below it.
 constexpr u32 first_special_value(uint fat_bits) {
   return fat_bits == 12 ? 0xff7 : fat_bits == 16 ? 0xfff7 : 0x0ffffff7;
 }
@@ -40,7 +40,8 @@ int check_sizes(const FatVolume &volume) {
   return volume.fat_start && volume.fat_length && volume.fats ? 0 : refuse_damaged();
 }
 
-// A volume may be larger than its partition, when its image was copied there: what lies behind belongs to others.
+// A volume may be larger than its partition, for example if its image was copied there. Only the part within the
+// partition is used.
 int place_clusters(FatVolume &volume, u64 total_sectors) {
   lbaint_t &size = volume.partition.size;
   if (total_sectors) size = std::min(size, total_sectors);

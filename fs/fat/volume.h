@@ -1,5 +1,5 @@
-// A FAT volume: its geometry and its allocation table. Every operation opens the volume anew, so that nothing outlives
-// a change of the medium.
+// A FAT volume: its geometry and its allocation table. Every operation opens the volume anew, because the medium may
+// have been exchanged.
 #pragma once
 
 #include <expected>
@@ -11,7 +11,7 @@
 
 namespace tarn {
 
-// Sectors count from the start of the volume; cluster numbers from 2.
+// Sector numbers are relative to the start of the volume; cluster numbers start at 2.
 struct FatVolume {
   FatVolume(blk_desc *device, const disk_partition &partition) : device{device}, partition{partition} {}
 
@@ -23,10 +23,10 @@ struct FatVolume {
   uint fat_bits;  // 12, 16 or 32
   u32 sector_size, cluster_sectors, cluster_size;
   u32 fat_start, fat_length, fats;
-  u32 root_start, root_length;  // of the root directory, where it lies outside the clusters
-  u32 root_cluster;             // otherwise
+  u32 root_start, root_length;  // of the root directory on FAT12 and FAT16, in sectors
+  u32 root_cluster;             // on FAT32
   u64 data_start;
-  u32 clusters_end;  // behind the last cluster
+  u32 clusters_end;  // after the last cluster
 
   bool is_cluster(u32 number) const { return number >= 2 && number < clusters_end; }
   u64 sector_of(u32 cluster) const { return data_start + u64(cluster - 2) * cluster_sectors; }
@@ -35,45 +35,47 @@ struct FatVolume {
   bool write(u64 sector, u64 count, const void *buffer) const;
 };
 
-// Reads and checks the boot sector. Tells what is wrong with it.
+// Reads and checks the boot sector, and works out the geometry. Prints a message if that is invalid.
 [[nodiscard]] int open_volume(FatVolume &volume);
-// The part of it that tells what the volume is, without its geometry.
+// Reads the boot sector with the type, label and ID of the volume, but doesn't check the geometry.
 [[nodiscard]] int read_bootsectandvi(FatVolume &volume);
 
-// What a chain of clusters ends with, and the value of a free cluster.
+// Special values in the allocation table.
 constexpr u32 kEndOfChain = 0x0fffffff, kFreeCluster = 0;
 
-// The allocation table, seen through a window of some sectors.
+// The allocation table. A window of some sectors is kept in memory.
 class AllocationTable {
  public:
-  // Windows are a multiple of 3 sectors long, so that entries of 12 bits don't cross their ends. Readers jump about and
-  // profit from the block cache, which keeps pieces of this size; who searches and writes moves along the table.
+  // A window is a multiple of 3 sectors long, so that no 12-bit entry crosses its end. Readers access the table at
+  // random, and benefit from the block cache, which keeps pieces of this size. Writers search through the table from
+  // front to back, for which a larger window is better.
   static constexpr u32 kReaderSectors = 6, kWriterSectors = 48;
   explicit AllocationTable(const FatVolume &volume, u32 sectors = kReaderSectors)
       : volume_{volume}, sectors_{sectors} {}
 
-  // What stands in the table for this cluster: a cluster, kFreeCluster, or a value that is_cluster() denies.
+  // The table's entry for this cluster: the next cluster, kFreeCluster, or another value for which is_cluster() is
+  // false.
   [[nodiscard]] std::expected<u32, int> get(u32 cluster) {
     if (cluster - first_entry_ >= entries_) {
       if (int error = load(cluster)) return std::unexpected{error};
     }
     return at(cluster - first_entry_);
   }
-  // The cluster that follows in a chain, 0 behind the last. A damaged chain is an error, which is reported. Readers
-  // take a chain that leads to no cluster as ended; for a writer its last cluster would be free, and given to another
-  // file.
+  // Returns the next cluster in a chain, or 0 after the last one. If the chain is damaged, this prints a message and
+  // fails. A chain that ends in a cluster marked as free is good enough for reading, but not for writing: that cluster
+  // could be allocated to another file.
   [[nodiscard]] std::expected<u32, int> next(u32 cluster) {
     auto value = get(cluster);
     return !value || volume_.is_cluster(*value) ? value : check_end(*value);
   }
-  // The change reaches the disk when another window is needed, or with flush().
+  // The change is written to the disk by flush(), or when another window is loaded.
   [[nodiscard]] int set(u32 cluster, u32 value);
   [[nodiscard]] int flush();
 
   // Consecutive clusters of a chain, which can be transferred at once.
   struct Run {
     u32 first, length;
-    u32 next;  // 0 behind the last cluster
+    u32 next;  // 0 after the last cluster
   };
   [[nodiscard]] std::expected<Run, int> run(u32 first, u32 most);
 
@@ -93,7 +95,7 @@ class AllocationTable {
   [[nodiscard]] std::expected<u32, int> check_end(u32 value) const;
   [[nodiscard]] int forget_free_count();
 
-  static constexpr u32 kEntryMask32 = 0x0fffffff;  // the other bits belong to nobody and are kept
+  static constexpr u32 kEntryMask32 = 0x0fffffff;  // the other bits are reserved, and are kept
 
   const FatVolume &volume_;
   const u32 sectors_;

@@ -1,7 +1,8 @@
-// Writing and deleting. Whatever happens in between, the volume holds a file as it was before or as it is afterwards:
-// new contents go to free clusters, the writing of one directory sector makes them the file's, and only then are the
-// old clusters given back. Only where old and new don't fit side by side the old ones go first, if the caller allows
-// it. Who changes a part of a file changes it where it lies, which can take effect by halves.
+// Writes files. If this is interrupted, the volume holds either the old or the new version: new contents are written to
+// free clusters, then a single directory sector is changed to refer to them, and only then are the old clusters
+// released.
+// There are two exceptions. If there isn't enough space for both versions, the old one is released first, provided that
+// the caller allows it. And changes to a part of a file are made in place, so that only some of them may take effect.
 #include <algorithm>
 
 #include "common/text/format.h"
@@ -18,7 +19,7 @@ constexpr loff_t kLargestFile = 0xffffffff;
 
 // --- Contents ---
 
-// Of a sector that is written in part the file keeps the rest, or it is filled with zeros.
+// If a sector is only partly written, `keeps_rest` tells whether its other bytes are kept or set to zero.
 int write_bytes(const FatVolume &volume, ChainCursor &to, ByteView data, bool keeps_rest) {
   const u64 sector_size = volume.sector_size;
   HeapPtr<u8> edge;
@@ -55,13 +56,13 @@ int writing_failed() { return print_error(-EIO, "writing contents"); }
 
 u64 clusters_for(const FatVolume &volume, u64 size) { return (size + volume.cluster_size - 1) / volume.cluster_size; }
 
-// Writes the whole contents to clusters of their own.
+// Writes the whole contents to newly allocated clusters, and returns the first one.
 std::expected<u32, int> write_new_chain(const FatVolume &volume, AllocationTable &table, ByteView data) {
   auto start = allocate_chain(volume, table, clusters_for(volume, data.size()));
   if (!start) return start;
   ChainCursor to{volume, table, *start};
   if (int error = write_bytes(volume, to, data, false)) {
-    (void)release_chain(volume, table, *start);  // the error is told; lost clusters harm nobody
+    (void)release_chain(volume, table, *start);  // the first error counts; lost clusters are harmless
     return std::unexpected{error};
   }
   return start;
@@ -72,8 +73,8 @@ int new_chain_failed(int error, ByteView data) {
   return writing_failed();
 }
 
-// Gives a file of `old_size` bytes as many clusters as `size` needs. What others have reserved behind its end goes,
-// too.
+// Changes the length of a file's chain from what `old_size` bytes need to what `size` bytes need. Also releases
+// clusters that another system has preallocated after the end of the file.
 int fit_chain(const FatVolume &volume, AllocationTable &table, u32 start, u64 old_size, u64 size) {
   const u64 kept = clusters_for(volume, std::min(old_size, size));
   u32 last = start;
@@ -95,7 +96,7 @@ int fit_chain(const FatVolume &volume, AllocationTable &table, u32 start, u64 ol
 
 // --- The file ---
 
-// Whether new contents fit when the old ones are given up.
+// Whether new contents fit if the old ones are released first.
 bool fits_without_old(Target &target, u64 size) {
   u64 missing = clusters_for(target.volume, size);
   for (u32 cluster = target.start(); missing && target.volume.is_cluster(cluster); --missing) {
@@ -116,7 +117,7 @@ int make_empty(Target &target) {
 
 int replace_contents(Target &target, ByteView data, bool old_may_go_first) {
   auto start = write_new_chain(target.volume, target.table, data);
-  // The only case in which a power cut costs the old file: there is no room for both.
+  // There isn't enough space for both versions. Only in this case can a power cut cost the old one.
   if (!start && start.error() == -ENOSPC && old_may_go_first && fits_without_old(target, data.size())) {
     if (int error = make_empty(target)) return error;
     start = write_new_chain(target.volume, target.table, data);
@@ -129,7 +130,7 @@ int replace_contents(Target &target, ByteView data, bool old_may_go_first) {
   return target.release(old_start);
 }
 
-// Up to the end of the sector in which the file ends, its bytes lie there already.
+// Keeps the other bytes of sectors that are part of the file already. New sectors are padded with zeros.
 int write_in_place(Target &target, u64 position, ByteView data) {
   const u64 old_end = align_up(u64{target.entry.record.size}, u64{target.volume.sector_size});
   const size_t there = std::min(data.size(), size_t(old_end - position));
@@ -141,14 +142,15 @@ int write_in_place(Target &target, u64 position, ByteView data) {
   return error;
 }
 
-// The file ends behind the data. New clusters hold nothing that counts until the entry tells the new size.
+// Writes data from `position` on. The file then ends after the data. Added clusters have no effect until the entry has
+// the new size.
 int write_from(Target &target, u64 position, ByteView data) {
   const FatVolume &volume = target.volume;
   const u64 old_size = target.entry.record.size, size = position + data.size();
   const u32 start = target.start();
   if (size > old_size && fit_chain(volume, target.table, start, old_size, size)) return writing_failed();
   if (write_in_place(target, position, data)) {
-    if (size > old_size) (void)fit_chain(volume, target.table, start, size, old_size);  // the error is told
+    if (size > old_size) (void)fit_chain(volume, target.table, start, size, old_size);  // the first error counts
     return writing_failed();
   }
   target.entry.record.size = u32(size);

@@ -1,4 +1,4 @@
-// File data is packed in blocks, each for itself.
+// Decompresses file data, which is compressed block by block.
 #include <algorithm>
 
 #include <lzo/lzo1x.h>

@@ -1,4 +1,4 @@
-// Reads and unpacks the blocks of a file, those side by side on the flash together.
+// Reads and decompresses the blocks of a file. Blocks that are adjacent on the flash are read in one go.
 #include "files.h"
 #include "fs/ubifs/index/tnc.h"
 #include "lib/error_codes.h"
@@ -6,10 +6,10 @@
 
 namespace tarn {
 
-// Leaves its place in `at_`. 1 found, 0 not, or a negative error.
+// Looks up a block and sets `at_` to its position. Returns 1 if it is found, 0 if not, or a negative error.
 int ubifs_file_reader::find(u32 block) {
   const ubifs_key key{inum_, UBIFS_DATA_KEY, block};
-  // Files are read from front to back: it is mostly the next one.
+  // Files are read from front to back, so this is mostly the block after the last one.
   if (at_.znode && at_.n + 1 < at_.znode->child_cnt && at_.znode->zbranch()[at_.n + 1].key == key) {
     ++at_.n;
     return 1;
@@ -17,7 +17,7 @@ int ubifs_file_reader::find(u32 block) {
   return ubifs_lookup_level0(c_, key, &at_);
 }
 
-// Nodes that follow each other on flash and in the file are read together: the memory reads whole pages anyway.
+// Reads nodes that are adjacent both on the flash and in the file in one go: the flash is read in whole pages anyway.
 int ubifs_file_reader::read_run() {
   const ubifs_zbranch &zbr = at_.branch();
   lnum_ = zbr.lnum;

@@ -20,15 +20,15 @@ struct ubifs_inode {
 
 [[nodiscard]] int ubifs_iget(ubifs_info *c, u32 inum, ubifs_inode *inode);
 
-// The inode that a path leads to, through symbolic links. -ENOENT only when there is none.
+// Finds the inode of a path, following symbolic links. Returns -ENOENT only if there is no such file.
 [[nodiscard]] std::expected<u32, int> ubifs_findfile(ubifs_info *c, const char *filename);
 
-// Reads whole blocks of a file, and many at once where they lie side by side.
+// Reads whole blocks of a file, in one go if they are adjacent on the flash.
 class ubifs_file_reader {
  public:
-  // Blocks from `last` on will not be asked for.
+  // `last` is the end of the blocks that will be read, and limits reading ahead.
   ubifs_file_reader(ubifs_info *c, u32 inum, u32 last) : c_{c}, inum_{inum}, last_{last} {}
-  // 0 with 4096 bytes at `addr`; zeros where the file has none.
+  // Stores 4096 bytes at `addr`, with zeros for holes. Returns 0 or an error.
   [[nodiscard]] int read_block(u8 *addr, u32 block);
 
  private:
@@ -38,7 +38,7 @@ class ubifs_file_reader {
   ubifs_info *c_;
   u32 inum_, last_;
   ubifs_tnc_position at_{};  // of the block read last
-  // What the mount's buffer holds of an eraseblock
+  // The part of eraseblock `lnum_` that is in the buffer of the mounted file system
   int lnum_ = 0, start_ = 0, end_ = 0;
   bool damaged_ = false;
 };

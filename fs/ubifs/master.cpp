@@ -1,4 +1,5 @@
-// The master node: where everything was at the last commit. Two eraseblocks hold the same sequence of them.
+// The master node, which tells where everything was at the last commit. Two eraseblocks hold the same sequence of
+// master nodes.
 #include "fs/ubifs/recovery/journal.h"
 #include "lib/error_codes.h"
 #include "mount.h"
@@ -27,7 +28,7 @@ int scan_for_master(ubifs_info *c, int lnum, LastMaster *last) {
   return 0;
 }
 
-// 0 with the newest master node when both copies are whole and agree.
+// Reads the newest master node. Returns 0 only if both copies are intact and equal.
 int scan_both_copies(ubifs_info *c) {
   LastMaster first, second;
   if (int err = scan_for_master(c, UBIFS_MST_LNUM, &first)) return err;
@@ -70,7 +71,7 @@ void copy_fields(ubifs_info *c) {
   };
 }
 
-// Eraseblocks that the file system has got since are empty.
+// Eraseblocks that were added to the file system since the last commit are empty.
 int grow(ubifs_info *c) {
   int old_leb_cnt = int(c->mst_node.leb_cnt), added = c->leb_cnt - old_leb_cnt;
   if (!added) return 0;
@@ -84,7 +85,7 @@ int grow(ubifs_info *c) {
   return 0;
 }
 
-// The number of the rule that the master node breaks, or 0.
+// Returns 0, or the number of the violated rule, which an error message shows.
 int validate_master(const ubifs_info *c) {
   const ubifs_mst_node &mst = c->mst_node;
   const ubifs_lp_stats &lst = c->lst;

@@ -1,4 +1,4 @@
-// Finds the volume by its name and takes the steps that mount it.
+// Finds a volume by its name and mounts it.
 #include "mount.h"
 
 #include <algorithm>
@@ -21,7 +21,8 @@ namespace {
 
 ubifs_info *mounted_fs;
 
-// Of a device or a volume; nothing when "0x" has no digit behind it.
+// Reads the number of a device or a volume, and moves `text` past it. Returns nothing if "0x" is not followed by a
+// digit.
 std::optional<int> take_number(const char *&text) {
   char *end;
   ulong number = simple_strtoul(text, &end, 0);
@@ -30,7 +31,7 @@ std::optional<int> take_number(const char *&text) {
   return int(std::min(number, 0x7ffffffful));
 }
 
-// "ubi:NAME", "ubi0:NAME", "ubi3" (a volume of device 0) or "ubi0_3"; an exclamation mark does for the colon.
+// "ubi:NAME", "ubi0:NAME", "ubi3" (a volume of device 0) or "ubi0_3". An exclamation mark may replace the colon.
 ubi_volume_desc *open_ubi(const char *name) {
   auto invalid = error_pointer<ubi_volume_desc>(-EINVAL);
   auto is_separator = [](char c) { return c == ':' || c == '!'; };
@@ -73,11 +74,12 @@ int init_constants_early(ubifs_info *c) {
     return -EINVAL;
   }
   if (c->min_io_size == 1) {
-    // Who wrote there may have a larger buffer than our driver, and leave more behind when the power fails.
+    // The system that wrote to the flash may have a larger write buffer than this driver. A power cut then leaves a
+    // longer incomplete write.
     constexpr int kLargestWrite = 4096;
     c->max_write_size = std::max(c->max_write_size, kLargestWrite);
   }
-  c->min_io_size = std::max(c->min_io_size, 8);  // as nodes are aligned
+  c->min_io_size = std::max(c->min_io_size, 8);  // the alignment of nodes
 
   c->mst_node_alsz = align_up(int(sizeof(ubifs_mst_node)), c->min_io_size);
   c->dead_wm = align_up(int(sizeof(ubifs_dent_node)), c->min_io_size);
@@ -112,7 +114,7 @@ int check_volume_is_not_empty(const ubifs_info *c) {
   return -EROFS;
 }
 
-// What the journal and an interrupted write have changed.
+// Applies what was written after the last commit, and recovers from an interrupted write.
 int bring_up_to_date(ubifs_info *c) {
   if (int err = ubifs_replay_journal(c)) return err;
   c->bi.min_idx_lebs = ubifs_calc_min_idx_lebs(c);

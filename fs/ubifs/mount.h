@@ -1,4 +1,4 @@
-// Mounting one volume: the steps that describe the file system in memory.
+// Mounting a volume, which sets up the description of its file system in memory.
 #pragma once
 
 #include "ubifs_info.h"

@@ -63,7 +63,7 @@ int ubifs_check_read_node(const ubifs_info *c, const void *buf, int type, int le
     ubifs_err(c, "ubifs_read_node", "bad node type (%d but expected %d)", ch->node_type, type);
     return bad_node();
   }
-  // What the memory itself could not correct must show by its checksum that it is whole.
+  // If the flash reported uncorrectable errors, the checksum must show that this node is intact.
   if (int err = ubifs_check_node(c, buf, len, lnum, offs, false, damaged)) {
     ubifs_err(c, "ubifs_read_node", "expected node type %d", type);
     return err;

@@ -1,4 +1,4 @@
-// From a path to an inode.
+// Finds the inode of a path.
 #include <algorithm>
 #include <cstring>
 
@@ -45,7 +45,7 @@ std::expected<u32, int> ubifs_finddir(ubifs_info *c, u32 directory, std::string_
 std::expected<u32, int> ubifs_findfile(ubifs_info *c, const char *filename) {
   char path[kLongestPath + 1], rebuilt[kLongestPath + 1];
   if (strlcpy(path, filename, sizeof path) >= sizeof path) return std::unexpected{-ENAMETOOLONG};
-  u32 way[kDeepestPath + 1] = {UBIFS_ROOT_INO}, depth = 0;  // from the root: directories don't know their parents
+  u32 way[kDeepestPath + 1] = {UBIFS_ROOT_INO}, depth = 0;  // the inodes from the root on, to resolve ".."
   int links = 0;
   for (const char *rest = path;;) {
     rest += strspn(rest, "/");

@@ -86,7 +86,7 @@ ubifs_scan_end ubifs_scan_nodes(const ubifs_info *c, ubifs_scan_leb *sleb, const
 int ubifs_end_of_erased(const u8 *buf, int from, int size) {
   u64 words[4];
   while (from < size && buf[from] == 0xff) {
-    // Most of an eraseblock may be empty: four words at a time.
+    // Check four words at a time: most of an eraseblock may be empty.
     bool is_aligned = reinterpret_cast<uintptr_t>(buf + from) % sizeof(u64) == 0;
     if (!is_aligned || size - from < int(sizeof words)) {
       ++from;

@@ -10,7 +10,7 @@
 namespace tarn {
 
 struct ubifs_scan_node {
-  ubifs_key key;  // of nodes that are filed under one
+  ubifs_key key;  // only for nodes that have one
   u64 sqnum;
   int type, offs, len;
   const u8 *node;
@@ -21,11 +21,11 @@ struct ubifs_scan_node {
   }
 };
 
-// The nodes lie in the caller's buffer.
+// The nodes of an eraseblock. They are stored in the caller's buffer.
 class ubifs_scan_leb {
  public:
   int lnum = 0;
-  int endpt = 0;  // where the used part ends, a whole number of I/O units
+  int endpt = 0;  // end of the used part, aligned to I/O units
 
   std::span<const ubifs_scan_node> nodes() const { return {nodes_.data(), nodes_.size()}; }
   bool empty() const { return nodes_.empty(); }
@@ -39,7 +39,7 @@ class ubifs_scan_leb {
 
 using ubifs_scan_result = std::expected<ubifs_scan_leb, int>;
 
-// What lies at one place: a number of padding bytes to skip, or one of these.
+// ubifs_scan_a_node() returns the number of padding bytes to skip, or one of these.
 enum : int {
   SCANNED_GARBAGE = 0,
   SCANNED_EMPTY_SPACE = -1,
@@ -49,20 +49,21 @@ enum : int {
 };
 [[nodiscard]] int ubifs_scan_a_node(const ubifs_info *c, const u8 *buf, int len, int lnum, int offs, bool quiet);
 
-// Reads an eraseblock from `offs` on to the same place in `sbuf`.
+// Reads an eraseblock from `offs` on to the same offset in `sbuf`.
 [[nodiscard]] int ubifs_start_scan(const ubifs_info *c, int lnum, int offs, u8 *sbuf);
-// Collects nodes from *offs on, and leaves *offs where they end. The result tells why: the last of the codes above,
-// which is SCANNED_EMPTY_SPACE at the end of the eraseblock as well. -ENOMEM: see `error`.
+// Collects nodes from `*offs` on, and sets `*offs` to their end. `code` tells why it stopped: it is one of the codes
+// above, and SCANNED_EMPTY_SPACE also at the end of the eraseblock. `error` is 0 or -ENOMEM.
 struct ubifs_scan_end {
   int code;
   int error;
 };
 ubifs_scan_end ubifs_scan_nodes(const ubifs_info *c, ubifs_scan_leb *sleb, const u8 *sbuf, int *offs, bool quiet);
-// The whole of it. -EUCLEAN when anything but nodes, padding and empty space is there.
+// Reads and scans an eraseblock from `offs` on. Returns -EUCLEAN if it contains anything but nodes, padding and empty
+// space.
 [[nodiscard]] ubifs_scan_result ubifs_scan(const ubifs_info *c, int lnum, int offs, u8 *sbuf, bool quiet);
 void ubifs_scanned_corruption(const ubifs_info *c, int lnum, int offs, const u8 *buf);
 
-// The first byte of [from, size) that is not erased; `size` when all are.
+// Returns the offset of the first byte in [from, size) that is not erased, or `size` if all are.
 int ubifs_end_of_erased(const u8 *buf, int from, int size);
 
 }  // namespace tarn

@@ -31,7 +31,8 @@ int check_version(const ubifs_info *c, const ubifs_sb_node &sup) {
   return 0;
 }
 
-// The number of the rule that the superblock breaks, or 0. Its sizes are within 32 bits, their sums are not.
+// Returns 0, or the number of the violated rule, which an error message shows. The sizes have 32 bits, their sums may
+// need more.
 int validate_sb(const ubifs_info *c, const ubifs_sb_node &sup) {
   s64 log = int(sup.log_lebs), lpt = int(sup.lpt_lebs), orph = int(sup.orph_lebs);
   s64 before_main = UBIFS_LOG_LNUM + log + lpt + orph, main = c->leb_cnt - before_main;
@@ -75,7 +76,7 @@ int validate_sb(const ubifs_info *c, const ubifs_sb_node &sup) {
   if (lsave < 0 || (lsave > 256 && lsave > c->max_leb_cnt - before_main)) return 11;
   if (uint compressor = sup.default_compr & 3; compressor >= kCompressors) {
     ubifs_err(c, "validate_sb", "unknown compression type %d",
-              int(compressor));  // zstd, which Linux takes for an empty volume
+              int(compressor));  // zstd, the default when Linux formats an empty volume
     return 13;
   }
   if (rp_size < 0 || rp_size > main_bytes) return 14;
@@ -109,7 +110,7 @@ void set_layout(ubifs_info *c, const ubifs_sb_node &sup) {
   c->idx_leb_size = c->leb_size - c->max_idx_node_sz;
 }
 
-// The log must be able to name every eraseblock of the journal.
+// The log must have enough space to refer to every eraseblock of the journal.
 int check_log_size(const ubifs_info *c, const ubifs_sb_node &sup) {
   int commit = align_up(int(sizeof(ubifs_cs_node) + kJournalHeads * sizeof(ubifs_ref_node)), c->min_io_size);
   if (commit > c->leb_size) {
@@ -132,7 +133,7 @@ int ubifs_read_superblock(ubifs_info *c) {
   if (int err = ubifs_read_node(c, sup.get(), UBIFS_SB_NODE, sizeof *sup, UBIFS_SB_LNUM, 0)) return err;
   if (int err = check_version(c, *sup)) return err;
 
-  // A file system grows into a volume that has become larger.
+  // If the volume has become larger, the file system uses the added eraseblocks, too.
   c->max_leb_cnt = int(sup->max_leb_cnt);
   c->leb_cnt = int(sup->leb_cnt);
   if (c->leb_cnt < c->vi.size && c->leb_cnt < c->max_leb_cnt) c->leb_cnt = std::min(c->max_leb_cnt, c->vi.size);

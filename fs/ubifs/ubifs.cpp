@@ -15,7 +15,7 @@
 namespace tarn {
 namespace {
 
-constinit bool ubifs_initialized = false;  // somebody has tried to mount since the last unmount
+constinit bool ubifs_initialized = false;  // whether a mount was attempted since the last unmount
 
 const char *type_column(uint type) {
   switch (type) {
@@ -133,7 +133,7 @@ std::expected<size_t, int> UbifsFileSystem::read(const char *path, ByteSpan buff
   ubifs_info *c = ubifs_mounted();
   auto to_block = [](u64 position) { return u32(position / UBIFS_BLOCK_SIZE); };
   ubifs_file_reader reader{c, inode.inum, to_block(offset + size + UBIFS_BLOCK_SIZE - 1)};
-  HeapPtr<u8> last_block;  // a part of a block must not write more than that to its place
+  HeapPtr<u8> last_block;  // for an incomplete block at the end, so that nothing is written past the buffer
   for (u64 done = 0; done < size; done += UBIFS_BLOCK_SIZE) {
     schedule();
     u8 *to = reinterpret_cast<u8 *>(buffer.data()) + done;

@@ -1,23 +1,23 @@
-// UBIFS, the file system of UBI volumes, for reading. One volume is mounted at a time. What the flash holds is never
-// changed: after a power cut the journal is replayed in memory.
+// Read-only access to UBIFS, the file system of UBI volumes. One volume is mounted at a time. The flash is never
+// changed: the journal is replayed in memory.
 #pragma once
 
 #include "fs/fs_types.h"
 
 namespace tarn {
 
-// --- Mounting, as the commands do it: 0, or 1 after a message ---
+// --- Mounting for commands: these return 0, or 1 after printing a message ---
 
-// `vol_name` is "ubi0:NAME", "ubi:NAME" or by number "ubi0_3", "ubi3". What was mounted before is unmounted in any
-// case.
+// `vol_name` is "ubi0:NAME" or "ubi:NAME", or by number "ubi0_3" or "ubi3". A volume that is already mounted is
+// unmounted first, even if the new one can't be mounted.
 [[nodiscard]] int cmd_ubifs_mount(const char *vol_name);
-// UBI does it by itself before the volume or its device goes away.
+// UBI also calls this before the volume or its device goes away.
 int cmd_ubifs_umount();
 bool ubifs_is_mounted();
 
 // --- Files of the mounted volume ---
 
-// Follows the mount: it can be made at any time, and finds nothing while no volume is mounted.
+// Always accesses the volume that is mounted at the time of the call. While none is mounted, all functions fail.
 class UbifsFileSystem final : public FileSystem {
  public:
   [[nodiscard]] int list(const char *path) override;

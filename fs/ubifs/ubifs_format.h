@@ -1,4 +1,4 @@
-// UBIFS as it lies on flash: everything is made of nodes, which begin with a common header.
+// The on-flash format of UBIFS. Everything is stored in nodes, which begin with a common header.
 #pragma once
 
 #include <compare>
@@ -9,7 +9,7 @@ namespace tarn {
 
 constexpr u32 UBIFS_NODE_MAGIC = 0x06101831;
 constexpr int UBIFS_BLOCK_SIZE = 4096;
-constexpr u64 SQNUM_WATERMARK = 0xffffffffff000000;  // a file system that gets here is at the end of its life
+constexpr u64 SQNUM_WATERMARK = 0xffffffffff000000;  // a file system that has reached this number can no longer be used
 constexpr u32 INUM_WATERMARK = 0xffffff00;
 constexpr u32 UBIFS_ROOT_INO = 1;
 constexpr s64 kLargestFile = s64{1} << 41;
@@ -35,30 +35,30 @@ enum : u8 {
   UBIFS_NODE_TYPES_CNT,
 };
 
-// Nodes that were written together count only together.
+// Nodes of a group are valid only if the whole group was written.
 enum : u8 { UBIFS_NO_NODE_GROUP, UBIFS_IN_NODE_GROUP, UBIFS_LAST_OF_NODE_GROUP };
 
 struct ubifs_ch {
   le32 magic;
-  le32 crc;  // of everything behind it
+  le32 crc;  // of everything after this field
   le64 sqnum;
-  le32 len;  // with this header
+  le32 len;  // including this header
   u8 node_type;
   u8 group_type;
   u8 padding[2];
 };
 static_assert(sizeof(ubifs_ch) == 24);
 
-// --- Keys: what a node is filed under in the index ---
+// --- Keys, which identify nodes in the index ---
 
-// The first four are the types of the nodes that they stand for.
+// The first four are equal to the types of the nodes that they identify.
 enum : uint { UBIFS_INO_KEY, UBIFS_DATA_KEY, UBIFS_DENT_KEY, UBIFS_XENT_KEY, UBIFS_TRUN_KEY };
 constexpr int UBIFS_S_KEY_BLOCK_BITS = 29;
 constexpr u32 UBIFS_S_KEY_BLOCK_MASK = (1u << UBIFS_S_KEY_BLOCK_BITS) - 1;
 
 struct ubifs_key {
   u32 inum;
-  u32 detail;  // the type above 29 bits with a block number or the hash of a name
+  u32 detail;  // 3 bits for the type, 29 bits for a block number or the hash of a name
 
   constexpr ubifs_key() = default;
   constexpr ubifs_key(u32 inode, uint type, u32 value = 0)
@@ -186,7 +186,7 @@ struct ubifs_pad_node {
   ubifs_ch ch;
   le32 pad_len;
 };
-constexpr u8 UBIFS_PADDING_BYTE = 0xce;  // fills what is too small for such a node
+constexpr u8 UBIFS_PADDING_BYTE = 0xce;  // fills gaps that are too small for such a node
 
 struct ubifs_ref_node {
   ubifs_ch ch;

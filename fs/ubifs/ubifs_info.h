@@ -1,4 +1,5 @@
-// A mounted file system: what superblock and master node say, and what the other parts keep in memory about it.
+// A mounted file system: the contents of its superblock and master node, and what the other parts keep in memory about
+// it.
 #pragma once
 
 #include "common/console/log.h"
@@ -15,7 +16,7 @@ struct ubifs_znode;
 struct ubifs_nnode;
 struct ubifs_lprops;
 
-// Where an index node or a file's node lies. All 0: it was never written.
+// The location of an index node or a file's node. It is all 0 if the node was never written.
 struct ubifs_zbranch {
   ubifs_key key;
   union {
@@ -52,7 +53,7 @@ struct ubifs_lpt_lprops {
 struct ubifs_budget_info {
   s64 old_idx_sz, uncommitted_idx;
   int min_idx_lebs;
-  s64 reserved;  // for the system's administrator, as users see it
+  s64 reserved;  // for the system's administrator, in bytes of files
 };
 
 // Lengths that a type of node may have.
@@ -66,14 +67,14 @@ struct ubifs_info {
   ubi_volume_info vi;
   ubi_device_info di;
 
-  bool mounting;       // everything is checked, file data too
+  bool mounting;       // the checksums of file data are verified, too
   bool need_recovery;  // it was not unmounted properly
   bool replaying;      // the index may lead to nodes that are gone
 
   // Geometry
   int leb_size, leb_cnt, max_leb_cnt;
   int min_io_size, max_write_size;
-  int dead_wm, dark_wm;  // less space than this is of no use; may be of no use
+  int dead_wm, dark_wm;  // no node fits into less space than dead_wm, and not every node into less than dark_wm
   ubifs_node_range ranges[UBIFS_NODE_TYPES_CNT];
 
   // Superblock
@@ -97,7 +98,7 @@ struct ubifs_info {
 
   // Log and journal
   int lhead_lnum;
-  u64 cs_sqnum;  // of the node that begins the log since the last commit
+  u64 cs_sqnum;  // of the commit start node, with which the log begins
   rb_root buds;
   ubifs_jhead jheads[kJournalHeads];
   rb_root size_tree;
@@ -124,7 +125,7 @@ struct ubifs_info {
   bool in_lpt_area(s64 lnum) const { return lnum >= lpt_first && lnum <= lpt_last; }
 };
 
-// Messages name the routine that found the fault, which may be no function here.
+// `routine` is the name that the message shows. There need not be a function of that name.
 #define ubifs_err(c, routine, format, ...)                                                                        \
   log_err(::tarn::LOGC_FS, "UBIFS error (ubi%d:%d pid %d): %s: " format "\n", (c)->vi.ubi_num, (c)->vi.vol_id, 0, \
           routine __VA_OPT__(, ) __VA_ARGS__)

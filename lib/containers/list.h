@@ -11,7 +11,8 @@ struct list_head {
   list_head *next, *prev;
 };
 
-// Singly linked through a pointer to the previous link: one word for the head, removal without knowing it.
+// A singly linked list whose head is a single word. Each node also points to the link before it, so that it can be
+// removed without the head.
 struct hlist_node {
   hlist_node *next, **pprev;
 };
@@ -30,7 +31,7 @@ inline void list_add(list_head *entry, list_head *head) {
 
 inline void list_add_tail(list_head *entry, list_head *head) { list_add(entry, head->prev); }
 
-// Leaves the entry empty, so that removing it twice is harmless.
+// Leaves the entry as an empty list, so that removing it twice is harmless.
 inline void list_del(list_head *entry) {
   entry->prev->next = entry->next;
   entry->next->prev = entry->prev;
@@ -71,7 +72,7 @@ auto *container_of(Link *link) {
 }
 
 // for (udevice &child : list_range<&udevice::sibling_node>(&parent->child_head)) ...
-// The loop body may remove the record it holds, but no other one.
+// The loop body may remove the current record, but no other one.
 template <auto Member>
 class list_range {
  public:

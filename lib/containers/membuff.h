@@ -12,9 +12,11 @@ struct membuff {
 };
 
 void membuff_init(membuff *buffer, char *storage, int size);
-// Room that can be written in one piece; `update` also claims it. A negative limit means no limit.
+// Returns how many bytes can be written in one piece, up to `limit` unless that is negative, and stores their address.
+// With `update`, the bytes count as written.
 int membuff_putraw(membuff *buffer, int limit, bool update, char **data);
-// Takes a line up to a newline or a character below `minimum`; 0 when none is complete.
+// Reads a line up to a newline or another character below `minimum`. Returns its length, including the terminator that
+// replaces this character, or 0 if there is no complete line.
 [[nodiscard]] int membuff_readline(membuff *buffer, char *line, int line_size, int minimum);
 
 }  // namespace tarn

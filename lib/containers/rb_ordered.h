@@ -1,4 +1,4 @@
-// Red-black trees kept in the order of a comparison: rb_add<&Record::node>(root, record, less).
+// Red-black trees sorted by a comparison function: rb_add<&Record::node>(root, record, less).
 #pragma once
 
 #include "lib/containers/list.h"
@@ -6,7 +6,7 @@
 
 namespace tarn {
 
-// less(a, b) tells whether record a comes before record b. Equal records stay in the order in which they came.
+// less(a, b) tells whether record a comes before record b. Equal records stay in the order in which they were added.
 template <auto Node, class Record, class Less>
 void rb_add(rb_root *root, Record *record, Less less) {
   rb_node *parent = nullptr, **link = &root->node;
@@ -18,7 +18,8 @@ void rb_add(rb_root *root, Record *record, Less less) {
   rb_insert_color(&(record->*Node), root);
 }
 
-// compare(record) tells where the wanted record lies: before (negative), here (0) or behind. Null when it is not there.
+// compare(record) returns a negative value if the wanted record comes before this one, 0 if this is it, and a positive
+// value otherwise. Returns null if there is no such record.
 template <auto Node, class Compare>
 auto *rb_find(const rb_root *root, Compare compare) {
   for (rb_node *node = root->node; node;) {
@@ -30,7 +31,8 @@ auto *rb_find(const rb_root *root, Compare compare) {
   return decltype(container_of<Node>(root->node)){};
 }
 
-// for (Record &record : rb_range<&Record::node>(&root)) ... ; the body may remove the record it holds.
+// for (Record &record : rb_range<&Record::node>(&root)) ...
+// The loop body may remove the current record.
 template <auto Node>
 class rb_range {
  public:

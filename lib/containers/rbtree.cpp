@@ -17,7 +17,7 @@ void copy_colour(rb_node *to, const rb_node *from) {
   to->parent_colour = (to->parent_colour & ~kBlack) | (from->parent_colour & kBlack);
 }
 
-// Puts `replacement` into the place that `node` has under its parent.
+// Replaces `node` by `replacement` as the child of its parent.
 void replace(rb_node *node, rb_node *replacement, rb_root *root) {
   rb_node *parent = rb_parent(node);
   if (!parent) root->node = replacement;
@@ -32,7 +32,7 @@ Side side_of(const rb_node *node, const rb_node *parent) {
   return parent->rb_left == node ? &rb_node::rb_left : &rb_node::rb_right;
 }
 
-// The node goes down to `side`, its other child takes its place.
+// Moves the node down to `side`; its other child takes its place.
 void rotate(rb_node *node, Side side, rb_root *root) {
   Side other = opposite(side);
   rb_node *child = node->*other;
@@ -43,10 +43,10 @@ void rotate(rb_node *node, Side side, rb_root *root) {
   set_parent(node, child);
 }
 
-// The subtree at `side` of `parent` is one black node short.
+// Rebalances the tree after the subtree `node` of `parent` has lost a black node.
 void restore_black_height(rb_node *node, rb_node *parent, rb_root *root) {
   while (parent && !is_red(node)) {
-    // With a missing node the side that is short is the empty one; its sibling cannot be missing.
+    // If `node` is null, the empty side is the short one. The sibling can't be null.
     Side side = side_of(node, parent), other = opposite(side);
     rb_node *sibling = parent->*other;
     if (is_red(sibling)) {
@@ -115,7 +115,7 @@ void rb_insert_color(rb_node *node, rb_root *root) {
 
 void rb_erase(rb_node *node, rb_root *root) {
   if (node->rb_left && node->rb_right) {
-    // The successor has no left child. Let it change places with the node, which then has at most one child.
+    // The successor has no left child. It replaces the node, and its right child replaces the successor.
     rb_node *successor = outermost(node->rb_right, &rb_node::rb_left);
     rb_node *child = successor->rb_right, *parent = rb_parent(successor);
     bool was_red = is_red(successor);

@@ -1,5 +1,5 @@
-// Red-black trees with the node embedded in the record. The caller finds the place with its own comparison, links the
-// node there and lets rb_insert_color restore the balance.
+// Red-black trees with the node embedded in the record. Callers find the position with their own comparison, link the
+// node there with rb_link_node, and call rb_insert_color to rebalance the tree.
 #pragma once
 
 #include "lib/types.h"
@@ -29,7 +29,7 @@ void rb_erase(rb_node *node, rb_root *root);
 rb_node *rb_first(const rb_root *root);
 rb_node *rb_last(const rb_root *root);
 rb_node *rb_next(const rb_node *node);
-// Children before their parent: for freeing a whole tree.
+// Children come before their parent, for freeing a whole tree.
 rb_node *rb_first_postorder(const rb_root *root);
 rb_node *rb_next_postorder(const rb_node *node);
 

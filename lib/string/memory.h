@@ -30,7 +30,7 @@ inline void copy_one_down(u8 *&to, const u8 *&from) {
   *reinterpret_cast<T *>(to) = *reinterpret_cast<const T *>(from);
 }
 
-// 64 bytes a round. All loads come before the stores, so that source and destination may overlap.
+// Copies 64 bytes per iteration. All loads come before the stores, so that source and destination may overlap.
 inline void copy_blocks(u8 *&to, const u8 *&from, size_t size) {
   for (size_t blocks = size / 64; blocks; --blocks) {
     auto *source = reinterpret_cast<const Vector *>(from);
@@ -59,8 +59,8 @@ inline void copy_blocks_down(u8 *&to, const u8 *&from, size_t size) {
   }
 }
 
-// Source and destination are aligned differently: whole words are read and put together anew. The first and last word
-// read may reach beyond the source, but never into another word.
+// For a source and a destination with different alignments: reads aligned words and combines them. The first and last
+// word may include bytes outside the source, but every word contains at least one byte of it.
 [[gnu::no_sanitize("address")]] inline void copy_shifted(u8 *&to, const u8 *&from, size_t size) {
   uint shift = uint(ulong(from) & 7) * 8;
   auto *source = reinterpret_cast<const Word *>(ulong(from) & ~7ul);
@@ -75,7 +75,7 @@ inline void copy_blocks_down(u8 *&to, const u8 *&from, size_t size) {
   from += words * 8;
 }
 
-// The same with vectors, 64 bytes a round, for a destination that is aligned to them.
+// The same with vectors, 64 bytes per iteration. The destination must be aligned to 16 bytes.
 [[gnu::no_sanitize("address")]] inline void copy_shifted_blocks(u8 *&to, const u8 *&from, size_t size) {
   constexpr ByteVector kFirst{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
   const ByteVector taken = kFirst + u8(ulong(from) & 15);
@@ -109,7 +109,7 @@ inline void copy_blocks_down(u8 *&to, const u8 *&from, size_t size) {
   from -= words * 8;
 }
 
-// Also right for overlapping memory when the destination lies below the source.
+// Also works for overlapping memory if the destination is below the source.
 [[gnu::always_inline]] inline void *copy_up(void *destination, const void *origin, size_t size) {
   auto *to = static_cast<u8 *>(destination);
   auto *from = static_cast<const u8 *>(origin);
@@ -145,7 +145,7 @@ inline void copy_blocks_down(u8 *&to, const u8 *&from, size_t size) {
   return destination;
 }
 
-// For overlapping memory when the destination lies above the source.
+// For overlapping memory, if the destination is above the source.
 inline void *copy_down(void *destination, const void *origin, size_t size) {
   auto *to = static_cast<u8 *>(destination) + size;
   auto *from = static_cast<const u8 *>(origin) + size;
@@ -211,8 +211,8 @@ inline int compare(const void *first, const void *second, size_t size) {
   return 0;
 }
 
-// The first byte with this value, or null. Reads whole words, which may reach beyond both ends but never into another
-// word.
+// Returns the first byte with this value, or null. Reads aligned words, which may include bytes outside the range, but
+// every word contains at least one byte of it.
 [[gnu::no_sanitize("address"), gnu::always_inline]] inline const u8 *find(const void *start, u8 value, size_t size) {
   constexpr u64 ones = 0x0101010101010101, highs = ones << 7;
   if (!size) return nullptr;

@@ -1,4 +1,4 @@
-// The C library's text functions. Its headers are not included: they declare some of these with C++ overloads.
+// The C library's string functions. Its headers are not included: they declare some of these with C++ overloads.
 #include "lib/types.h"
 
 #pragma GCC optimize("no-tree-loop-distribute-patterns")
@@ -24,7 +24,7 @@ int strcmp(const char *a, const char *b) noexcept {
   return u8(*a) - u8(*b);
 }
 
-// Latin-1 capitals are folded too.
+// Latin-1 capital letters are converted, too.
 static int fold(char c) {
   u8 byte = u8(c);
   bool capital = (byte >= 'A' && byte <= 'Z') || (byte >= 0xc0 && byte <= 0xde && byte != 0xd7);
@@ -65,7 +65,7 @@ char *strcpy(char *to, const char *from) noexcept {
   return to;
 }
 
-// The compiler turns strcpy and strlen of the same text into this.
+// The compiler replaces strcpy and strlen of the same string by this.
 char *stpcpy(char *to, const char *from) noexcept {
   size_t length = strlen(from);
   memcpy(to, from, length + 1);

@@ -1,4 +1,4 @@
-// The texts that commands print for error numbers.
+// The error messages that commands print for error numbers.
 #include "lib/text/errno_text.h"
 
 namespace tarn {

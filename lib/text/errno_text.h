@@ -1,9 +1,9 @@
-// Texts of error numbers.
+// Messages for error numbers.
 #pragma once
 
 namespace tarn {
 
-// The text of a negative error; "Success" for 0 and positive values.
+// Returns the message for a negative error, "Success" for 0 and positive values.
 const char *errno_str(int error);
 
 }  // namespace tarn

@@ -13,7 +13,7 @@ struct efi_guid_t {
   bool operator==(const efi_guid_t &other) const { return !memcmp(b, other.b, sizeof b); }
 };
 
-void not_a_guid();  // never defined: the compiler refuses a malformed text with this name
+void not_a_guid();  // never defined: the compiler's error for a malformed string contains this name
 // "5b1b31a1-9562-11d2-8e3f-00a0c969723b"_guid: the first three groups are stored little-endian.
 consteval efi_guid_t operator""_guid(const char *text, size_t length) {
   constexpr u8 position[16] = {3, 2, 1, 0, 5, 4, 7, 6, 8, 9, 10, 11, 12, 13, 14, 15};

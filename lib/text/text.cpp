@@ -1,4 +1,4 @@
-// Copies that cannot overrun their buffer.
+// String functions with a bounded destination, and trimming.
 #include "lib/text/text.h"
 
 #include <cctype>

@@ -5,13 +5,14 @@
 
 namespace tarn {
 
-// Copy and append within a buffer of `size` bytes, always terminated; return the length wanted.
+// Copy and append within a buffer of `size` bytes, and always terminate the result. Return the length that it would
+// have without the limit.
 size_t strlcpy(char *destination, const char *source, size_t size);
 size_t strlcat(char *destination, const char *source, size_t size);
-// Cuts trailing white space off and returns the first character behind leading white space.
+// Removes trailing white space, and returns the first character after leading white space.
 char *strim(char *text);
 
-// What stands between words. They may come from files with the line ends of other systems.
+// The characters that separate words, including the line ends of other systems.
 constexpr char kBetweenWords[] = " \t\r\n";
 constexpr bool is_digit(char c) { return c >= '0' && c <= '9'; }
 constexpr bool is_letter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }

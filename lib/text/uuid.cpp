@@ -1,4 +1,4 @@
-// Text and bytes of UUIDs, and the names of well-known ones.
+// Converts UUIDs between text and bytes. Well-known ones also have names.
 #include "lib/text/uuid.h"
 
 #include <array>
@@ -35,7 +35,8 @@ struct NamedGuid {
   Binary guid;
 };
 
-// Partition types, then the protocols, tables and variables of UEFI. For a value listed twice the first name counts.
+// Partition types, then the protocols, tables and variables of UEFI. If a value is listed twice, its first name is
+// used.
 constexpr NamedGuid named_guids[] = {
     {"system", guid("c12a7328-f81f-11d2-ba4b-00a0c93ec93b")},
     {"mbr", guid("024dee41-33e7-11d3-9d69-0008c781f39f")},

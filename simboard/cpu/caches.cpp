@@ -29,7 +29,7 @@ struct Caches::Line {
   }
 };
 
-// Accesses of the caches themselves, which nobody is to be blamed for.
+// While an object of this class exists, accesses to the board's RAM come from this model, and `touched` ignores them.
 class OwnAccess {
  public:
   explicit OwnAccess(bool &flag) : flag_(flag), before_(std::exchange(flag, true)) {}
@@ -40,7 +40,7 @@ class OwnAccess {
   const bool before_;
 };
 
-// Around the maintenance of a line: its contents go to and fro between here and a master outside.
+// Keeps the outside bus master's copy of a line in step: it is told before and after the line's maintenance.
 class Caches::Exchange {
  public:
   Exchange(Caches &caches, uint64_t address) : caches_(caches), line_(address & ~(kLine - 1)) {
@@ -132,8 +132,8 @@ void Caches::write(uint64_t address, std::span<const std::byte> bytes) {
     return;
   }
   cpu_.memory_changed(address, bytes.size());
-  // To watch all of a long transfer would cost more than the transfer; a forgotten invalidation shows in its first
-  // pages.
+  // Watching all pages of a long transfer would cost more than the transfer itself. The first pages are enough to
+  // notice a missing invalidation.
   bool begins_or_ends_page = !page(address).stale || (address + bytes.size()) % kPage == 0;
   if (cpu_.is_running() && begins_or_ends_page && may_watch()) {
     watch_.watch(memory_.data() + (address - kRamBase) / kPage * kPage);
@@ -159,8 +159,8 @@ void Caches::write(uint64_t address, std::span<const std::byte> bytes) {
   }
 }
 
-// The processor reads or writes a page in which a device has written. Its own data beside that are none of our
-// business, and end the watch of the page.
+// Called on the first access to a watched page, which also ends its watch. The only access that matters is the
+// processor reading a line that is still stale after a device's write.
 void Caches::touched(const std::byte *at, bool write) {
   uint64_t address = kRamBase + uint64_t(at - memory_.data());
   auto found = pages_.find(address / kPage);
@@ -193,7 +193,7 @@ void Caches::clean(uint64_t address) {
   Line at = line(address);
   if (!at.stale()) return at.to_dram();
   if (!at.dirty()) return;
-  report("a line is cleaned over what a device has written there meanwhile", at.address);
+  report("a dirty line is written back over data that a device has written to memory meanwhile", at.address);
   at.to_dram();
 }
 
@@ -206,7 +206,8 @@ void Caches::clean_and_invalidate(uint64_t address) {
   if (at.stale()) at.from_dram();
 }
 
-// The processor ignores the low bits of the address; the firmware names the first and the last byte that are its own.
+// The processor ignores the low bits of the address. The loader leaves them set if only a part of the line belongs to
+// its buffer (see invalidate_dcache_range), so that damage to the rest can be reported.
 void Caches::invalidate(uint64_t address) {
   OwnAccess own(maintained_);
   if (!memory_.contains(address, 1)) return;
@@ -214,8 +215,7 @@ void Caches::invalidate(uint64_t address) {
   Line at = line(address);
   if (!at.known()) {
     if (address % kLine && cpu_.is_cached(address))
-      return report("a line is invalidated of which only a part belongs to the buffer, and the rest may be lost",
-                    address);
+      return report("a line is invalidated although only a part belongs to the buffer: the rest may be lost", address);
     at.to_dram();
     at.page.undefined |= at.bit;
     return;
@@ -227,14 +227,14 @@ void Caches::invalidate(uint64_t address) {
       report("a line is invalidated that the processor changed while a device wrote to it: the change is lost",
              address);
     else if (address % kLine)
-      report("a line is invalidated of which only a part belongs to the buffer: changes in the rest are lost", address);
+      report("a line is invalidated although only a part belongs to the buffer: changes in the rest are lost", address);
     cpu_.memory_changed(at.address, kLine);
   }
   at.from_dram();
 }
 
-// By set and way, thousands of instructions for one sweep. With the cache off there is nothing to write back, and what
-// the processor wrote meanwhile went past it.
+// Maintenance by set and way takes thousands of instructions for one sweep; the first of them does all the work here.
+// With the cache off there is nothing to write back, and the processor's stores have gone directly to memory.
 void Caches::maintain_everything() {
   OwnAccess own(maintained_);
   constexpr uint64_t kSweep = 100'000;

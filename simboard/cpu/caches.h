@@ -1,8 +1,8 @@
-// The processor's data caches, as far as other bus masters notice them. The board's RAM is what the processor sees;
-// here is what lies in the DRAM chips, for the lines that were ever maintained or written by a device. The two meet
-// where the firmware cleans or invalidates a line, and only there.
+// The processor's data caches, as far as other bus masters notice them. The board's `Memory` holds what the processor
+// sees. This class holds what is in the DRAM chips, for the lines that were ever maintained or written by a device. The
+// two are synchronised only where the firmware cleans or invalidates a line.
 //
-// Nothing is done when the processor stores: whether a line is dirty shows by comparing the two when it matters.
+// The processor's stores need no work here: where it matters whether a line is dirty, the two copies are compared.
 #pragma once
 
 #include <array>
@@ -20,8 +20,8 @@
 
 namespace tarn::simboard {
 
-// A bus master that lives outside this process and keeps a copy of the DRAM chips' contents. It is asked around each
-// maintenance of a line.
+// A bus master outside this process, with its own copy of the DRAM chips' contents. It is called before and after the
+// maintenance of each line.
 class OutsideMaster {
  public:
   virtual ~OutsideMaster() = default;
@@ -39,10 +39,11 @@ class Caches : public CacheMaintenance {
         rules_(rules),
         watch_({memory.data(), memory.size()}, [this](auto... access) { touched(access...); }) {}
 
-  // A device's transfer within one page.
+  // A device's transfer, which must be within one page.
   void read(uint64_t address, std::span<std::byte> bytes);
   void write(uint64_t address, std::span<const std::byte> bytes);
-  // What lies in the DRAM chips, within one page, whatever the caches hold: nothing (0) where no line was ever cleaned.
+  // Reads what the DRAM chips hold, whatever is in the caches; must be within one page. Lines that were never cleaned
+  // read as 0.
   void scan(uint64_t address, std::span<std::byte> bytes) const;
 
   void clean(uint64_t address) override;
@@ -51,7 +52,8 @@ class Caches : public CacheMaintenance {
   void maintain_everything() override;
   void written_back() override { unwritten_ = false; }
   void switched(bool on) override { unwritten_ = !on; }
-  // What was dirty when the cache was switched off still is, and whoever goes on without it sees old memory.
+  // Reports an error if the cache was switched off and its dirty lines were not written back: a system that is entered
+  // without the cache would see old memory.
   void check_written_back();
   void look() override;
   void go_on() override { watch_.begin(); }
@@ -60,7 +62,8 @@ class Caches : public CacheMaintenance {
   void set_outside_master(OutsideMaster *master) { outside_ = master; }
   void for_each_known_line(const std::function<void(uint64_t line, const std::byte *dram)> &visit) const;
 
-  // Memory was filled by neither the processor nor a device: nothing is known about these lines any more.
+  // To be called when memory was filled by neither the processor nor a device: nothing is known about these lines any
+  // more.
   void forget(uint64_t address, uint64_t length);
   void forget_all() { pages_.clear(), latest_ = nullptr; }
   void restart() { forget_all(), unwritten_ = false; }
@@ -68,9 +71,9 @@ class Caches : public CacheMaintenance {
   struct Page {
     using Contents = std::array<std::byte, kPage>;
     // A bit for each line.
-    uint64_t known = 0;      // `dram` holds what the chips do
+    uint64_t known = 0;      // `dram` has the contents of the DRAM chips
     uint64_t undefined = 0;  // invalidated before it was ever cleaned: the chips may hold anything
-    uint64_t stale = 0;      // a device wrote, and the processor still sees what is in `before`
+    uint64_t stale = 0;      // a device wrote to the line; `before` is what the processor saw at that time
     Contents dram;
     std::shared_ptr<Contents> before;
   };
@@ -94,19 +97,19 @@ class Caches : public CacheMaintenance {
   Cpu &cpu_;
   Rules &rules_;
   Pages pages_;
-  Page *latest_ = nullptr;  // not shared with a snapshot
+  Page *latest_ = nullptr;  // the page used last; never one shared with a snapshot
   uint64_t latest_number_ = 0;
   uint64_t everything_maintained_at_ = 0;
-  bool unwritten_ = false;  // nobody wrote back what the cache held when it was switched off
+  bool unwritten_ = false;  // the cache was switched off, and its dirty lines are not written back yet
 
   OutsideMaster *outside_ = nullptr;
 
-  // Pages that a device has written while the firmware runs.
+  // Watches pages that a device has written while the firmware runs.
   PageWatch watch_;
   uint64_t watched_at_ = 0;
   unsigned watched_pages_ = 0;
   std::optional<uint64_t> stale_read_;
-  bool maintained_ = false;  // the accesses are our own
+  bool maintained_ = false;  // accesses are made by this model, not by the processor
 };
 
 }  // namespace tarn::simboard

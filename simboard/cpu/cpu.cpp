@@ -17,10 +17,10 @@ namespace {
 constexpr uint64_t kBootRom = 0x0e000000, kNowhere = 0xfffffffffffffff1;
 constexpr uint32_t kExceptionReturn = 0xd69f03e0;
 
-// Newer engines don't notice each change of what they have translated.
+// From version 2.1 on, the engine doesn't notice every change of code that it has translated.
 constexpr bool kOverlooksChanges = UC_API_MAJOR > 2 || UC_API_MINOR >= 1;
-// The engine crashes when its buffer is full, also of code that it has forgotten. This much of the board's code takes a
-// fifth of the buffer.
+// How much code is translated before the engine's buffer is flushed. The engine crashes when the buffer is full, and
+// discarded translations count too. This much of the board's code takes a fifth of the buffer.
 constexpr uint64_t kRoomForTranslations = 16 << 20;
 
 void check(uc_err error, const char *what) {
@@ -162,9 +162,9 @@ void Cpu::start(int level, uint64_t pc, uint64_t x0, uint64_t x2) {
   pc_ = pc;
 }
 
-// The engine cannot be told its exception level. So the earlier stage does what it does on the board: it returns from
-// an exception at EL3. The engine takes the target from the ELR of the level it believes to be at, the rest from EL3's
-// registers.
+// The engine's exception level can't be set directly. So the loader is entered as on the board, where the earlier boot
+// stage returns from an exception at EL3. The engine takes the return address from the ELR of the level that it assumes
+// to be current, and the rest from EL3's registers.
 void Cpu::enter_level(int believed_level, int level, uint64_t pc) {
   constexpr uint64_t kScr = 1 << 0 | 1 << 8 | 1 << 10 | 0x30;  // non-secure, HVC allowed, AArch64 below
   constexpr uint64_t kHcrAarch64 = uint64_t(1) << 31;
@@ -175,7 +175,7 @@ void Cpu::enter_level(int believed_level, int level, uint64_t pc) {
   write_system_register({kLevelOp1[believed_level], 4, 0, 1}, pc);
   write_pstate(kAllMasked | 3 << 2 | kOwnStack);
   uint64_t instructions = clock_.state.instructions;
-  // Stopped by `block_attention` in front of the loader's first block. (A limit of one instruction would do the same,
+  // `block_attention` stops the engine before the loader's first block. (A limit of one instruction would do the same,
   // but makes the engine clear its whole code buffer of a gigabyte.)
   entering_ = true;
   check_at_ = 0;
@@ -185,8 +185,8 @@ void Cpu::enter_level(int believed_level, int level, uint64_t pc) {
   if (exception_level() != level) throw std::runtime_error("the processor did not reach the exception level");
 }
 
-// Forgets the addresses that the old state had looked up. The engine does this whenever its memory map grows; its own
-// request for it throws away all translated code instead, which then has to be made anew.
+// Flushes the engine's cached address translations. It does this itself whenever its memory map grows, so map an unused
+// page for a moment. The engine's own flush request would also discard all translated code.
 void Cpu::forget_translations() {
   constexpr uint64_t kSpare = kBootRom + 0x1000;
   check(uc_mem_map(uc_, kSpare, 0x1000, UC_PROT_NONE), "flushing address translations");
@@ -231,7 +231,7 @@ void Cpu::block_attention(uint64_t address) {
     clock_.look_at_alarm();
   }
   check_at_ = next_periodic_;
-  // A branch to itself is the firmware's way to give up: nothing but a reset ends it, so only time passes.
+  // When the firmware gives up, it branches to itself forever. Only a reset ends that, so just let time pass.
   constexpr uint32_t kBranchToItself = 0x14000000;
   if (block_size_ == 4 && instruction_at(address) == kBranchToItself) {
     if (!hanging_since_) hanging_since_ = clock_.now();
@@ -241,11 +241,11 @@ void Cpu::block_attention(uint64_t address) {
   if (stop_requested_) uc_emu_stop(uc_);
 }
 
-// The loader works with MMU and caches on, wherever it runs: at its link address, relocated, in programs and UEFI
-// applications it starts. It turns them off only in two places: for an instant while it changes its translation tables,
-// staying in its own code, and for good before it enters an operating system. So the entry is the first block that is
-// executed far from the code before it with MMU and both caches off, after they had been on. This needs no knowledge of
-// the loader's layout or of the system's image format.
+// Detects the entry into an operating system, without knowing the loader's layout or the system's image format. The
+// loader runs with MMU and caches on, wherever it is: at its link address, relocated, and in programs and UEFI
+// applications that it starts. It turns them off only briefly while it changes its translation tables, staying in its
+// own code, and permanently before it enters an operating system. So the entry is the first block that is far from the
+// code before it and runs with the MMU and both caches off, after the MMU was on.
 bool Cpu::left_loader(uint64_t address) {
   constexpr uint64_t kNeighbourhood = 4 << 20;
   if (address - region_ + kNeighbourhood < 2 * kNeighbourhood) return false;
@@ -256,8 +256,9 @@ bool Cpu::left_loader(uint64_t address) {
   return was_on && !(control & (kMmuOn | kDataCacheOn | kInstructionCacheOn));
 }
 
-// The engine always executes what memory holds. It translates each block once, and again when that was changed: then a
-// real processor would still execute the old instructions, unless it was told to fetch them anew.
+// The engine always executes what is in memory: it translates a block again if its code was changed. A real processor
+// would go on executing the old instructions until the instruction cache is invalidated, so `fetch` compares the block
+// with what that cache would hold.
 void Cpu::on_translation(uc_engine *, uc_tb *block, uc_tb *, void *self) {
   Cpu &cpu = *static_cast<Cpu *>(self);
   cpu.translated_ += block->size;
@@ -279,8 +280,8 @@ void Cpu::fetch(uint64_t address, uint64_t size) {
   }
 }
 
-// A system that starts as a UEFI application is entered with the MMU on, and turns it off by itself. The loader's
-// exception vectors tell that it is not the loader who does so.
+// A system that starts as a UEFI application is entered with the MMU on, and turns it off itself. The exception vectors
+// are still the loader's then: code far away from them is not the loader.
 bool Cpu::system_takes_over(uint64_t control) const {
   constexpr uint64_t kLargestLoader = 4 << 20;
   if (!(sctlr() & kMmuOn) || control & kMmuOn) return false;
@@ -335,8 +336,9 @@ uint32_t Cpu::on_sys(uc_engine *uc, uc_arm64_reg, const uc_arm64_cp_reg *operati
 
 // ---------------------------------------------------------------------------------------------------- alignment
 
-// Without the MMU all memory is device memory. To look at each access costs much, also later where the engine has
-// translated code meanwhile; so it is done from a reset until the MMU is switched on for the first time.
+// Without the MMU, all memory is device memory, which allows only aligned accesses. Checking each access is slow, and
+// code that the engine translates meanwhile stays slow afterwards. So accesses are checked only from a reset until the
+// MMU is switched on for the first time.
 void Cpu::watch_alignment(bool wanted) {
   if (wanted == watches_alignment_) return;
   watches_alignment_ = wanted;
@@ -351,7 +353,7 @@ uint32_t Cpu::on_msr(uc_engine *uc, uc_arm64_reg, const uc_arm64_cp_reg *reg, vo
   Cpu &cpu = *static_cast<Cpu *>(self);
   bool is_control = reg->crn == 1 && reg->crm == 0 && reg->op2 == 0;
   if (is_control && cpu.system_takes_over(reg->val)) {
-    cpu.mmu_was_on_ = false;  // it has left the loader, and nobody leaves it twice
+    cpu.mmu_was_on_ = false;  // so that `left_loader` doesn't report the same entry again
     if (cpu.leaving_) cpu.leaving_(true);
     if (cpu.watch_handover_ && !cpu.ended_) {
       cpu.handover_ = cpu.stop_requested_ = true;
@@ -364,7 +366,7 @@ uint32_t Cpu::on_msr(uc_engine *uc, uc_arm64_reg, const uc_arm64_cp_reg *reg, vo
   }
   if (!cpu.watches_alignment_ || !is_control || !(reg->val & kMmuOn)) return 0;
   cpu.watch_alignment(false);
-  cpu.resume_ = true;  // the engine forgets the hook between two runs
+  cpu.resume_ = true;  // the hook is only gone once the engine is restarted
   uc_emu_stop(uc);
   return 0;
 }
@@ -384,8 +386,9 @@ void Cpu::refuse(uint64_t pc, uint64_t address, bool write, uint32_t status) {
   uc_emu_stop(uc_);
 }
 
-// The instruction at work is one of the current block, and its registers are untouched. Others in the block may seem to
-// make the same access, since their registers have changed; so an aligned one is believed first.
+// Finds the instruction of the current block that makes the access. All addresses are computed from the present
+// registers, which are right only for that instruction, so others may match by mistake. If an aligned access is among
+// the matches, it is assumed to be the one, and is allowed.
 bool Cpu::refuses_access(uint64_t address, unsigned width) {
   if (refused_) return true;
   auto general = [this](unsigned index) { return index == 31 ? sp() : x(index); };
@@ -421,7 +424,7 @@ void Cpu::on_interrupt(uc_engine *uc, uint32_t kind, void *self) {
 void Cpu::secure_call() {
   CallRegisters registers;
   for (unsigned i = 0; i < registers.size(); i++) registers[i] = x(i);
-  // The calling convention lets the firmware destroy x4-x17; it does, so that nobody comes to rely on them.
+  // The calling convention allows the firmware to change x4-x17. Always do so, to expose callers that rely on them.
   CallRegisters results = registers;
   for (unsigned i = 4; i < results.size(); i++) results[i] = 0xdead'0000'0000'0000 | i;
   serves_call_ = true;
@@ -494,7 +497,7 @@ Cpu::Stop Cpu::run_until_stop() {
         if (kOverlooksChanges) memory_changed(kRamBase, memory_.size());
         continue;
       }
-      if (!stop_requested_) clock_.firmware_waits();  // WFI: nothing will interrupt, time passes
+      if (!stop_requested_) clock_.firmware_waits();  // WFI: there are no interrupts, so just let time pass
     } else {
       throw std::runtime_error(std::string("processor engine: ") + uc_strerror(error));
     }

@@ -1,5 +1,5 @@
-// The board's processor core: the Unicorn engine, completed by what it leaves out. It delivers exceptions to the
-// firmware's vectors, turns accesses to nowhere into external aborts, starts at any exception level, and keeps time.
+// The board's processor core: the Unicorn engine, completed by what it lacks. It delivers exceptions to the firmware's
+// vectors, answers accesses to unused addresses with external aborts, starts at any exception level, and keeps time.
 #pragma once
 
 #include <array>
@@ -24,7 +24,8 @@ struct SystemRegister {
   uint8_t op1, crn, crm, op2;
 };
 
-// What the firmware asks of the data caches, each time for the line that holds an address.
+// The processor tells the model of its data caches what the firmware does with them. Operations with an address are for
+// the line that contains it. The last three serve the search for stale data.
 class CacheMaintenance {
  public:
   virtual ~CacheMaintenance() = default;
@@ -32,11 +33,11 @@ class CacheMaintenance {
   virtual void clean_and_invalidate(uint64_t address) = 0;
   virtual void invalidate(uint64_t address) = 0;
   virtual void maintain_everything() = 0;  // one step of a sweep through all sets and ways
-  virtual void written_back() = 0;         // such a step that keeps what is dirty
-  virtual void switched(bool on) = 0;      // the data cache
-  virtual void look() = 0;                 // after the processor was asked to stop
-  virtual void go_on() = 0;                // it executes again, after a device has written
-  virtual void pause() = 0;                // the processor stands still
+  virtual void written_back() = 0;         // that step also wrote dirty lines back
+  virtual void switched(bool on) = 0;      // the data cache was switched on or off
+  virtual void look() = 0;                 // `note_access` has stopped the processor
+  virtual void go_on() = 0;                // the processor goes on, perhaps after a device's write
+  virtual void pause() = 0;                // the processor has stopped
 };
 
 class Cpu {
@@ -48,10 +49,10 @@ class Cpu {
 
   void attach(Peripheral &peripheral);
   void set_rules(Rules &rules) { rules_ = &rules; }
-  // Device memory takes aligned accesses only. The engine splits others up; here is the first piece of one. True when
-  // the access is none, but an exception.
+  // Device memory allows only aligned accesses. The engine splits unaligned ones, and this is called for each piece.
+  // Returns true if the processor must take an exception instead.
   bool refuses_access(uint64_t address, unsigned width);
-  // Called by a peripheral that cannot answer the access it is given: it ends in an external abort.
+  // Called by a peripheral that can't answer the current access: the processor takes an external abort.
   void abort_access(uint64_t address, bool write);
 
   // Puts the core into its reset state and lets the earlier stage enter the loader.
@@ -68,14 +69,14 @@ class Cpu {
   }
   // Ends `run` at once, for this reason.
   void end_run(Stop reason);
-  // The instruction that is being executed: the one in the current block that touches `address`, if given.
+  // The instruction that is being executed: the one in the current block that accesses `address`, if given.
   uint64_t accessing_instruction(std::optional<uint64_t> address) const;
 
   // How long the firmware has been in an endless loop that does nothing.
   Nanoseconds hangs_for() const { return hanging_since_ ? clock_.now() - *hanging_since_ : 0; }
 
-  // Called from within an access to memory: keeps the instruction that makes it for a report, and stops behind it.
-  // False when a peripheral or the secure firmware makes it.
+  // Called during an access to RAM: notes the instruction that makes it, for a report, and stops the processor after
+  // it. Returns false, and does nothing, if the secure firmware makes the access.
   bool note_access(uint64_t address);
 
   uint64_t x(unsigned index) const;
@@ -85,30 +86,30 @@ class Cpu {
   int exception_level() const;
   uint64_t read_system_register(SystemRegister reg) const;
   void write_system_register(SystemRegister reg, uint64_t value);
-  // A register that exists once for each exception level, at the current one.
+  // Reads the current exception level's copy of a banked register.
   uint64_t read_banked(SystemRegister reg) const;
   uint64_t sctlr() const { return read_banked({0, 1, 0, 0}); }
 
   void connect(CacheMaintenance &caches) { caches_ = &caches; }
   bool has_cache_on() const;
-  // Whether the processor's accesses to this address go through its data cache now.
-  uint8_t memory_type(uint64_t address) const;  // as the tables and MAIR say; 0, a device, without the MMU
+  // The memory type that translation tables and MAIR give to an address; 0 (device memory) while the MMU is off.
+  uint8_t memory_type(uint64_t address) const;
   bool is_cached(uint64_t address) const;
   uint64_t instructions() const { return clock_.state.instructions; }
 
-  // Memory was changed behind the engine's back.
+  // To be called when memory was changed by anything but the processor: the engine may have translated code there.
   void memory_changed(uint64_t address, uint64_t length);
-  // By neither processor nor device: what the instruction cache holds of it doesn't count.
+  // To be called when memory was filled by neither the processor nor a device: removes it from the instruction cache.
   void forget_instructions(uint64_t address, uint64_t length);
 
-  // Called where the firmware leaves itself for an operating system: see `left_loader`, and `system_takes_over` for one
+  // `leaving` is called when the loader enters an operating system: see `left_loader`, and `system_takes_over` for one
   // that is entered with the caches on and maintains them itself.
   void set_leaving(std::function<void(bool with_caches_on)> leaving) { leaving_ = std::move(leaving); }
-  // Stop there.
+  // Makes `run` return kHandover when the loader enters an operating system.
   void stop_at_handover(bool wanted) { watch_handover_ = wanted; }
-  // A core that marks written pages in the translation tables by itself.
+  // Simulates a core that marks written pages in the translation tables itself.
   void manage_dirty_state(bool wanted) { manages_dirty_state_ = wanted; }
-  // Called about once for each million instructions and at each step of a wait.
+  // Called about every million instructions, and at each exception.
   void set_periodic_check(std::function<void()> check) { periodic_check_ = std::move(check); }
 
   // The last basic blocks executed, oldest first; empty unless tracing.
@@ -192,7 +193,7 @@ class Cpu {
   friend struct RegisterAccess;
   std::deque<Door> doors_;
 
-  // An access that is an exception, and the registers before it: the engine finishes the block first.
+  // An access that must end in an exception, and the registers before it: the engine still finishes the block.
   struct Refused {
     uint64_t pc, address;
     bool write;
@@ -204,11 +205,11 @@ class Cpu {
   std::optional<Refused> refused_;
   uc_hook alignment_watch_ = 0;
   bool watches_alignment_ = false, resume_ = false;
-  uint64_t translated_ = 0;  // bytes of code since the engine's buffer was empty
+  uint64_t translated_ = 0;  // bytes of code since the engine's buffer was flushed
 
   bool manages_dirty_state_ = false;
   bool watch_handover_ = false, mmu_was_on_ = false;
-  uint64_t region_ = 0;  // neighbourhood in which the firmware has been executing
+  uint64_t region_ = 0;  // an address near the code that the firmware has been executing
 
   std::vector<uint64_t> trace_;
   uint64_t traced_ = 0;

@@ -1,5 +1,5 @@
-// Exceptions of the simulated processor: which instruction caused one, what the tables say about its address, and the
-// way into the handler.
+// Exceptions of the simulated processor: finds the instruction that caused one, and what the translation tables say
+// about its address, and enters the handler.
 #include <cstring>
 #include <stdexcept>
 
@@ -14,7 +14,8 @@ uint32_t Cpu::instruction_at(uint64_t address) const {
   return word;
 }
 
-// Walks the stage-1 tables of the current level as the hardware would, to learn at which level and why it failed.
+// Why an access failed, as a fault status code for ESR. Walks the stage-1 tables of the current level as the hardware
+// would; `leaf` returns the address of the last descriptor.
 uint32_t Cpu::fault_status(uint64_t address, unsigned length, uint64_t *leaf) const {
   constexpr uint32_t kTranslation = 0x04, kPermission = 0x0c, kAccessFlag = 0x08;
   uint64_t control = read_banked(kTcr), table = read_banked(kTtbr0) & 0x0000'ffff'ffff'f000;
@@ -58,7 +59,8 @@ bool Cpu::is_cached(uint64_t address) const {
   return is_normal(type) && type != kNotCacheable;
 }
 
-// The first write to a clean page makes it writable, when the tables ask for it and the core can do it.
+// Makes a clean page writable at the first write to it, if its descriptor allows that and the core can do it. Returns
+// false if the write is an error.
 bool Cpu::mark_dirty(uint64_t address) {
   constexpr uint64_t kReadOnly = 1 << 7, kDirtyBitModifier = uint64_t(1) << 51;
   constexpr uint32_t kPermission = 0x0c;
@@ -92,8 +94,9 @@ Cpu::Fault Cpu::describe(uint32_t kind) {
   }
 }
 
-// The engine calls hooks and peripherals, and stops, with the registers of the very instruction that makes an access,
-// but only knows the block it belongs to: the instruction is the first of the block that would touch the address.
+// When the engine calls a hook or a peripheral, or stops, the registers are those of the instruction that makes the
+// access, but only its block is known. It is taken to be the first instruction of the block that would access the
+// address.
 uint64_t Cpu::accessing_instruction(std::optional<uint64_t> address) const {
   auto general = [this](unsigned index) { return index == 31 ? sp() : x(index); };
   if (noted_) return *noted_;
@@ -145,7 +148,7 @@ void Cpu::take_exception(const Fault &fault) {
   if (pc_ == handler) throw std::runtime_error("the processor is stuck: its exception handler cannot run");
   pc_ = handler;
   exceptions_++;
-  // An exception loop makes progress in time, so that every run can be bounded.
+  // Exceptions take time, so that even an endless loop of them reaches a run's time limit.
   clock_.state.instructions += 20;
   if (periodic_check_) periodic_check_();
 }

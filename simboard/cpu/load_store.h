@@ -12,10 +12,11 @@ struct MemoryAccess {
   uint64_t address;
   unsigned length;
   bool write;
-  unsigned alignment = length;  // that device memory asks for
+  unsigned alignment = length;  // required in device memory
 };
 
-// `x` gives a general register's value (31 is the stack pointer). Nothing for other instructions.
+// `x` returns a general register's value (31 is the stack pointer). Returns nothing for instructions that don't access
+// memory.
 std::optional<MemoryAccess> decode_access(uint32_t instruction, uint64_t pc,
                                           const std::function<uint64_t(unsigned)> &x);
 

@@ -24,7 +24,8 @@ struct FaultHandler {
     constexpr greg_t kWrite = 2;
     bool write = static_cast<ucontext_t *>(context)->uc_mcontext.gregs[REG_ERR] & kWrite;
     if (active && active->take(static_cast<std::byte *>(info->si_addr), write)) return;
-    sigaction(SIGSEGV, &others, nullptr);  // a fault of the program itself: it happens again, for them
+    // Not a watched page: the access is repeated, and fails again with the previous handler.
+    sigaction(SIGSEGV, &others, nullptr);
   }
 
   static void install() {
@@ -47,7 +48,7 @@ void PageWatch::watch(std::byte *page) {
   wanted_end_ = page + kPage;
 }
 
-// One call for all of a transfer.
+// Protects all pages of a transfer with one call.
 void PageWatch::protect_wanted() {
   if (!first_) {
     FaultHandler::install();

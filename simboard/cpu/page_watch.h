@@ -1,5 +1,5 @@
-// Notices who touches a page of the board's RAM next, without cost for all others: the host's own memory protection
-// stops the access, and it goes on after a look at it.
+// Reports the next access to a page of the board's RAM, without slowing down any other: the host's memory protection
+// interrupts the access, which continues after a callback.
 #pragma once
 
 #include <cstddef>
@@ -10,7 +10,7 @@ namespace tarn::simboard {
 
 class PageWatch {
  public:
-  // Called from within the access, as a signal handler: it may note things down and ask the processor to stop.
+  // Called during the access, in a signal handler: it may only take notes and ask the processor to stop.
   using Touched = std::function<void(const std::byte *address, bool write)>;
 
   explicit PageWatch(std::span<std::byte> memory, Touched touched) : memory_(memory), touched_(std::move(touched)) {}
@@ -18,12 +18,12 @@ class PageWatch {
   PageWatch(const PageWatch &) = delete;
   PageWatch &operator=(const PageWatch &) = delete;
 
-  // Pages are watched from the next `begin` on until they are touched.
+  // Watches a page from the next `begin` until it is accessed.
   void watch(std::byte *page);
   void begin() {
     if (wanted_) protect_wanted();
   }
-  // No page is watched any more. Needed before memory is handed to the operating system, which would see an error.
+  // Stops watching all pages. Needed before memory is passed to a system call of the host, which would fail.
   void end();
 
  private:
@@ -34,7 +34,7 @@ class PageWatch {
   std::span<std::byte> memory_;
   Touched touched_;
   std::byte *first_ = nullptr, *last_ = nullptr;         // the range of pages that were watched
-  std::byte *wanted_ = nullptr, *wanted_end_ = nullptr;  // a row of pages
+  std::byte *wanted_ = nullptr, *wanted_end_ = nullptr;  // adjacent pages that the next `begin` protects
 };
 
 }  // namespace tarn::simboard

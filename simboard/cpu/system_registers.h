@@ -1,11 +1,11 @@
-// The system registers that the simulated processor reads and writes itself, and what stands in them.
+// The system registers that the simulated processor reads and writes itself, and their fields.
 #pragma once
 
 #include "simboard/cpu/cpu.h"
 
 namespace tarn::simboard {
 
-constexpr uint8_t kLevelOp1[] = {0, 0, 4, 6};  // how the encoding of a banked register names its exception level
+constexpr uint8_t kLevelOp1[] = {0, 0, 4, 6};  // op1 in the encoding of a banked register, by exception level
 constexpr SystemRegister kSpsr{0, 4, 0, 0}, kElr{0, 4, 0, 1}, kEsr{0, 5, 2, 0}, kFar{0, 6, 0, 0}, kVbar{0, 12, 0, 0},
     kTtbr0{0, 2, 0, 0}, kTcr{0, 2, 0, 2}, kSctlr{0, 1, 0, 0}, kMair{0, 10, 2, 0};
 
@@ -26,7 +26,7 @@ constexpr uint32_t syndrome(uint32_t exception_class, uint32_t details) {
   return exception_class << 26 | 1u << 25 | details;
 }
 constexpr uint32_t kUnknownReason = syndrome(0, 0);
-// Of the memory types in MAIR the others are devices, which take aligned accesses only.
+// Whether a memory type in MAIR is normal memory. The others are device memory, which allows only aligned accesses.
 constexpr bool is_normal(uint8_t memory_type) { return memory_type & 0xf0; }
 
 constexpr uint32_t kInstructionAbortClass = 0x21, kPcAlignmentClass = 0x22, kDataAbortClass = 0x25;

@@ -1,5 +1,5 @@
-// The normal world's memory as the secure world sees it: what the other side describes may be anywhere, in pages that
-// need not lie together.
+// The normal world's memory as the secure world sees it. A buffer that the normal world describes may be anywhere, in
+// pages that needn't be adjacent.
 #pragma once
 
 #include <algorithm>
@@ -35,7 +35,8 @@ class NormalMemory {
     uint64_t offset = 0, size = 0;  // within the pages
   };
 
-  // Follows a list of pages: 511 addresses, then the next page of the list. Nothing when it leads out of the RAM.
+  // Reads the list of a buffer's pages. Each page of the list holds 511 addresses, followed by the address of the
+  // list's next page. Returns nothing if any of the pages is outside the RAM.
   std::optional<Buffer> follow_page_list(uint64_t pointer, uint64_t size) const {
     constexpr uint64_t kEntries = kPage / 8 - 1;
     Buffer buffer{{}, pointer % kPage, size};

@@ -1,4 +1,5 @@
-// The third way to the server for clocks, resets and supplies: a processor of its own, woken by a doorbell.
+// A third way to send messages to the SCMI server, besides `ScmiDoorbell` and `ScmiApplication`: here the server runs
+// on a processor of its own, which is notified of each message through the IPCC.
 #pragma once
 
 #include "simboard/firmware/scmi_server.h"
@@ -9,7 +10,7 @@ namespace tarn::simboard {
 class ScmiMailbox : public SecureService {
  public:
   static constexpr unsigned kDoorbell = 3;
-  static constexpr size_t kChannel = 0x100;  // in the shared memory
+  static constexpr size_t kChannel = 0x100;  // offset in the shared memory
 
   ScmiMailbox(ScmiServer &server, Sram &memory, Ipcc &doorbells) : memory_(memory) {
     doorbells.posted = [this, &server, &doorbells](unsigned sender, unsigned doorbell) {

@@ -1,12 +1,12 @@
-// What the secure firmware's server looks after when the loader starts. The numbers, which are positions in these
-// lists, go with the device tree.
+// The clocks, resets and supplies that the secure firmware's server manages, as they are when the loader starts. Device
+// trees refer to them by their position in these lists.
 #include "simboard/firmware/scmi_server.h"
 
 namespace tarn::simboard {
 
 namespace {
 
-// Name, Hz, Hz of the divider's source, runs, is needed by the secure world.
+// Name, rate in Hz, input rate of its divider in Hz (0: the rate is fixed), on, needed by the secure world.
 const std::vector<ScmiState::Clock> kClocks = {
     {"crystal", 40'000'000, 0, true, true},
     {"oscillator_64m", 64'000'000, 0, true, true},

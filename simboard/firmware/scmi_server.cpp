@@ -21,7 +21,8 @@ enum Status : int32_t {
 
 enum Protocol : uint32_t { kClockProtocol = 0x14, kResetProtocol = 0x16, kVoltageProtocol = 0x17 };
 
-// The 32-bit words of a request, taken one after the other. Every request has exactly the words that it needs.
+// Reads the 32-bit words of a request one after the other. A request must have exactly the words that it needs: see
+// `exact`.
 class Words {
  public:
   explicit Words(ScmiServer::Message payload) : payload_(payload) {}
@@ -42,7 +43,7 @@ class Words {
   bool complete_ = true;
 };
 
-// A response; when something went wrong it consists of the status alone.
+// A response. After an error, it has only the header and the status.
 class Response {
  public:
   explicit Response(uint32_t header) { word(header).word(kSuccess); }
@@ -75,7 +76,8 @@ auto *find(Resources &resources, uint32_t number) {
 
 enum Rounding : uint32_t { kDown = 0, kUp = 1, kClosest = 2 };
 
-// The rate that an integer divider makes of the source.
+// The rate closest to `wanted` that an integer divider can make from the source: below it, above it or either, as
+// `rounding` says.
 uint64_t divided_rate(uint64_t source, uint64_t wanted, uint32_t rounding) {
   uint64_t low_divisor = std::max<uint64_t>(source / wanted, 1);
   uint64_t above = source / low_divisor;
@@ -187,7 +189,7 @@ Status voltage_message(ScmiState &state, uint32_t message, Words in, Response &o
   }
 }
 
-// The head of a channel in shared memory.
+// The header of a channel in shared memory.
 struct Channel {
   uint32_t reserved, status, reserved1[2], flags, length;
 };
@@ -229,7 +231,7 @@ void ScmiServer::serve_channel(std::span<std::byte> channel) {
   std::memcpy(&head, channel.data(), sizeof(head));
   auto message = channel.subspan(sizeof(head));
   Reply reply;
-  // Somebody who rings without having posted anything, or who posts rubbish, gets an error.
+  // Ringing without a request, or with one that is invalid, is answered with an error.
   if (!(head.status & (kFree | kError)) && head.length <= message.size()) reply = answer(message.first(head.length));
   if (reply.empty() || reply.size() > message.size()) {
     head.status |= kFree | kError;

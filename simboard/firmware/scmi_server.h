@@ -1,5 +1,6 @@
 // The secure firmware's server for clocks, reset lines and supplies. It answers messages of the system control and
-// management interface, whichever way they reach it; `ScmiDoorbell` is the way by a firmware call and shared memory.
+// management interface (SCMI), whichever way they arrive; `ScmiDoorbell` receives them by a firmware call and shared
+// memory.
 #pragma once
 
 #include <cstddef>
@@ -13,17 +14,17 @@
 
 namespace tarn::simboard {
 
-// What a firmware with a fault does to the next response in a channel.
+// Faults that can be simulated in the next response in a channel.
 enum class ScmiFault { kNone, kStaysBusy, kChannelError, kNoStatus, kLengthZero, kTooLong };
 
 struct ScmiState {
   struct Clock {
     std::string_view name;
     uint64_t rate;
-    uint64_t source;  // what its divider divides; 0: the rate is fixed
+    uint64_t source;  // the input rate of its divider; 0: the rate is fixed
     bool on;
-    bool needed;          // by the secure world too, so that it never stops
-    bool denied = false;  // this processor may look at it, not use it
+    bool needed;          // used by the secure world too, so it never stops
+    bool denied = false;  // this processor may read its state, but not change it
   };
   struct ResetDomain {
     std::string_view name;
@@ -48,15 +49,15 @@ class ScmiServer : public SecureService {
 
   ScmiServer() { reset(); }
 
-  // Header and payload of a request; gives header and payload of the response. Empty: no message at all.
+  // Takes the header and payload of a request, and returns those of the response: nothing if the request has no header.
   Reply answer(Message request);
-  // Serves the request posted in a channel of shared memory, as the doorbell of that channel asks for.
+  // Answers the request in a channel of shared memory; called when the channel's doorbell is rung.
   void serve_channel(std::span<std::byte> channel);
   static void open_channel(std::span<std::byte> channel);
 
   ScmiState state;
   const ScmiState::Clock *clock(std::string_view name) const;  // null: there is none of that name
-  uint64_t clock_rate(std::string_view name) const;            // 0 while it stands still
+  uint64_t clock_rate(std::string_view name) const;            // 0 while it is off
 
   Outcome call(CallRegisters &) override { return Outcome::kNotMine; }
   void reset() override;

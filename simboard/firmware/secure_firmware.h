@@ -1,5 +1,5 @@
-// The secure firmware that stays resident below the loader: PSCI and the vendor's fuse service, reached by SMC or HVC.
-// Further services join it by `add`.
+// The secure firmware that stays resident while the loader runs. It consists of services, which are called by SMC or
+// HVC; PSCI and the vendor's fuse service are defined here.
 #pragma once
 
 #include <any>
@@ -29,9 +29,9 @@ class SecureService {
 
 enum class PsciVersion {
   kVersion02,  // no feature query, no SYSTEM_RESET2
-  kVersion1,   // answers the feature query with "not supported" in 32 bits
+  kVersion1,   // no SYSTEM_RESET2; the feature query says so with a 32-bit -1
   kVersion1Reset2,
-  kRefusing,  // knows the functions and denies every request
+  kRefusing,  // has the functions, but denies every reset and power-off
 };
 
 class Psci : public SecureService {
@@ -42,7 +42,7 @@ class Psci : public SecureService {
   void restore(const std::any &saved) override { last_reset_function = std::any_cast<uint32_t>(saved); }
 
   PsciVersion version;
-  // What the last reset was asked for with: 0 none, else the function id.
+  // The function ID with which the last reset was requested; 0 if there was none.
   uint32_t last_reset_function = 0;
 };
 
@@ -52,7 +52,7 @@ class FuseService : public SecureService {
   Outcome call(CallRegisters &x) override;
 
  private:
-  // An image of all words lies in the caller's memory.
+  // Burns all fuses from an image in the caller's memory, or stores their image there.
   Outcome exchange_image(CallRegisters &x, bool burn);
 
   Bsec &bsec_;

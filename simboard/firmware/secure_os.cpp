@@ -20,10 +20,10 @@ enum Function : uint32_t {
 
 enum Request : uint16_t { kAllocate = 0, kFree = 2, kForeignInterrupt = 4, kSupplicant = 5 };
 
-// What a0 says when a call is over.
+// The result in a0 when a call ends.
 enum Return : uint64_t { kDone = 0, kBusy = 2, kNothingToResume = 3, kBadAddress = 4 };
 
-constexpr uint64_t kThread = 0x5e;  // goes out with each request and must come back
+constexpr uint64_t kThread = 0x5e;  // sent with each request; the caller must return it
 
 enum MessageCommand : uint32_t { kOpenSession, kInvoke, kCloseSession, kCancel, kShareMemory, kUnshareMemory };
 enum SupplicantCommand : uint32_t { kAllocateShared = 6, kFreeShared = 7 };
@@ -48,7 +48,7 @@ struct SecureOs::Message {
   uint32_t get(Field field) const { return memory.load<uint32_t>(address + field); }
   void set(Field field, uint32_t value) { memory.store<uint32_t>(address + field, value); }
 
-  // Attribute and three words.
+  // Word 0 is the parameter's attribute, followed by three values.
   uint64_t parameter(uint32_t index, unsigned word) const {
     return memory.load<uint64_t>(address + kHeader + index * kParameter + word * 8);
   }
@@ -122,7 +122,7 @@ void SecureOs::resume(CallRegisters &x) {
   answer_ = x;
   try {
     running_.handle.resume();
-  } catch (const std::out_of_range &) {  // something that the caller described is not in its memory
+  } catch (const std::out_of_range &) {  // the caller has passed an address outside the RAM
     running_ = {};
     x[0] = kBadAddress;
     return;
@@ -137,12 +137,12 @@ void SecureOs::resume(CallRegisters &x) {
 
 SecureOs::Call SecureOs::serve(uint64_t message) {
   if (++state.calls % 4 == 0) co_await ask(kForeignInterrupt);
-  // When it has started, the secure OS looks for its settings in the normal world's storage.
+  // During the first call, the secure OS looks for its settings in the normal world's storage.
   bool first_call = !std::exchange(state.storage_tried, true);
   if (first_call) requests.insert(requests.begin(), SupplicantRequest{});
 
   if (std::ranges::any_of(requests, [](auto &request) { return !request.done; })) {
-    // Letters to the normal world lie in its own memory.
+    // Messages to the normal world are in memory that it allocates on request.
     CallRegisters allocated = co_await ask(kAllocate, NormalMemory::kPage);
     uint64_t address = joined(allocated[1], allocated[2]), handle = joined(allocated[4], allocated[5]);
     Message letter{memory_, address};

@@ -1,5 +1,5 @@
-// The secure OS beside the loader: sessions with trusted applications, and memory that both worlds share. While it
-// serves a call it may send the caller off with a request of its own and go on when the caller comes back.
+// The secure OS: sessions with trusted applications, and memory that both worlds share. In the middle of a call, it may
+// return to the caller with a request of its own, and continue when the caller calls again with the answer.
 #pragma once
 
 #include <coroutine>
@@ -14,14 +14,14 @@
 
 namespace tarn::simboard {
 
-// Something that the secure OS wants from the normal world during its next call, and what came of it.
+// A request that the secure OS makes to the normal world during its next call, and the result.
 struct SupplicantRequest {
   enum Command : uint32_t { kStorage = 2, kI2cTransfer = 21 };
   uint32_t command = kStorage;
-  // For the I2C bus; a transfer borrows memory from the normal world and gives it back.
+  // For I2C transfers. The normal world allocates the buffer and frees it afterwards.
   bool write = false, ten_bit = false;
   uint32_t bus = 0, chip = 0;
-  std::vector<std::byte> bytes{};  // written, or room for what is read
+  std::vector<std::byte> bytes{};  // the data to write, or the buffer to read into
 
   bool done = false;
   uint32_t result = ~0u, origin = 0;
@@ -44,13 +44,13 @@ class SecureOs : public SecureService {
  public:
   explicit SecureOs(Memory &memory) : memory_(memory) {}
 
-  // How a different or older secure OS would answer.
+  // Tests change these to simulate a different or older secure OS.
   bool present = true;
   std::array<uint32_t, 4> interface_id{0x384fb3e0, 0xe7f811e3, 0xaf630002, 0xa5d5c51b};
   uint32_t interface_major = 2, interface_minor = 0;
   bool shares_memory_dynamically = true;
 
-  // Done during the next call; read the answers here afterwards.
+  // Made during the next call; their results can be read here afterwards.
   std::vector<SupplicantRequest> requests;
 
   template <class Application>
@@ -71,7 +71,7 @@ class SecureOs : public SecureService {
   SecureOsState state;
 
  private:
-  // A call in progress. It stops at each request to the normal world.
+  // A call in progress: a coroutine that is suspended at each request to the normal world.
   struct Call {
     struct promise_type {
       Call get_return_object() { return Call{std::coroutine_handle<promise_type>::from_promise(*this)}; }

@@ -1,4 +1,4 @@
-// What runs inside the secure OS and is called by the normal world.
+// An application inside the secure OS, called by the normal world.
 #pragma once
 
 #include <any>
@@ -34,7 +34,8 @@ struct TeeParameter {
   };
   Kind kind = kNone;
   uint64_t a = 0, b = 0, c = 0;
-  // The caller's memory. What the application leaves here goes back, as far as it fits; its size is reported.
+  // The contents of the caller's memory. What the application leaves here is copied back if it fits into `capacity`;
+  // its size is reported in any case.
   std::vector<std::byte> bytes;
   uint64_t capacity = 0;
 };
@@ -56,7 +57,7 @@ class TrustedApplication {
   virtual void restore(const std::any &) {}
 
  protected:
-  // Whether the parameters are of these kinds, with nothing behind them.
+  // Whether the parameters are of exactly these kinds, and further ones unused.
   static bool are(const TeeParameters &parameters, std::initializer_list<TeeParameter::Kind> kinds) {
     for (size_t i = 0; i < parameters.size() || i < kinds.size(); i++) {
       auto present = i < parameters.size() ? parameters[i].kind : TeeParameter::kNone;

@@ -107,7 +107,9 @@ uint32_t FuseApplication::invoke(uint32_t command, TeeParameters &parameters) {
   if (!are(parameters, {Kind::kValueIn, command == kRead ? Kind::kMemoryOut : Kind::kMemoryIn}))
     return kTeeBadParameters;
   uint64_t offset = parameters[0].a, area = parameters[0].b, size = parameters[1].capacity;
-  if (offset % 4 || size % 4 || !size || area > kLock || (offset + size) / 4 > Bsec::kWords) return kTeeBadParameters;
+  if (offset % 4 || size % 4 || !size || area > kLock || offset / 4 > Bsec::kWords ||
+      size / 4 > Bsec::kWords - offset / 4)
+    return kTeeBadParameters;
 
   std::vector<std::byte> &bytes = parameters[1].bytes;
   bytes.resize(size);

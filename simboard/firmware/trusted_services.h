@@ -10,19 +10,20 @@
 
 namespace tarn::simboard {
 
-// Says which services there are.
+// Lists the available services: `plain` ones, and those that need the supplicant, the secure OS's helper in the normal
+// world.
 class DeviceEnumeration : public TrustedApplication {
  public:
   DeviceEnumeration();
   std::vector<TeeUuid> plain, with_supplicant;
-  uint32_t refuse_with = 0;  // for the first kind
+  uint32_t refuse_with = 0;  // the error for requests for the `plain` list; 0: none
   uint32_t invoke(uint32_t command, TeeParameters &parameters) override;
 };
 
 // Hands messages on to the server for clocks, resets and supplies.
 class ScmiApplication : public TrustedApplication {
  public:
-  // `channel` is the shared memory for messages that do not travel with the call.
+  // `channel` is the shared memory for messages that are not parameters of the call.
   ScmiApplication(ScmiServer &server, std::function<std::span<std::byte>()> channel);
   uint32_t invoke(uint32_t command, TeeParameters &parameters) override;
   void reset() override { ScmiServer::open_channel(channel_()); }
@@ -37,7 +38,7 @@ class RandomNumbers : public TrustedApplication {
   static constexpr TeeUuid kUuid = {0xab, 0x7a, 0x61, 0x7c, 0xb8, 0xe7, 0x4d, 0x8f,
                                     0x83, 0x01, 0xd0, 0x9b, 0x61, 0x03, 0x6b, 0x64};
   RandomNumbers() : TrustedApplication(kUuid, Login::kAnybody) {}
-  size_t most_at_once = 4096;  // 0: the source is dry
+  size_t most_at_once = 4096;  // 0: there are no random numbers
   uint32_t invoke(uint32_t command, TeeParameters &parameters) override;
   void reset() override { sequence_ = 1; }
   std::any save() const override { return sequence_; }

@@ -13,7 +13,7 @@ enum Answer : uint32_t { kDone = 0, kInvalid = uint32_t(-2), kNotRunning = uint3
 void WatchdogService::serve() {
   state_.bites_at = clock_.now() + state_.seconds * kSecond;
   clock_.alarm_changed();
-  clock_.end_of_wait();  // the firmware does something, even if it goes on waiting afterwards
+  clock_.end_of_wait();  // the firmware is active, even if it goes on waiting afterwards
 }
 
 void WatchdogService::start(uint32_t seconds) {

@@ -1,4 +1,4 @@
-// The watchdog that the secure firmware owns and offers by calls.
+// The secure firmware's watchdog, which is controlled by firmware calls.
 #pragma once
 
 #include "simboard/clock.h"
@@ -20,7 +20,7 @@ class WatchdogService : public SecureService {
   void restore(const std::any &saved) override { state_ = std::any_cast<const State &>(saved); }
 
   Nanoseconds bites_at() const { return state_.running ? state_.bites_at : kNever; }
-  // As an earlier boot stage would.
+  // Starts the watchdog, as an earlier boot stage would.
   void start(uint32_t seconds);
 
  private:

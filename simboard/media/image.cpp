@@ -70,14 +70,14 @@ Image::Image(const std::filesystem::path &path, Changes changes, uint64_t size_i
     if (blank != std::byte(0)) write_blank(file, path, size_if_new, blank);
     size_ = size_if_new;
   }
-  if (!S_ISREG(status.st_mode) || !size_) throw std::runtime_error(path.string() + " is no image file");
+  if (!S_ISREG(status.st_mode) || !size_) throw std::runtime_error(path.string() + " is not an image file");
   void *data = mmap(nullptr, size_, PROT_READ, MAP_SHARED, file, 0);
   if (data == MAP_FAILED) fail(path);
   file_->data = static_cast<std::byte *>(data);
   file_->size = size_;
 }
 
-// Calls `visit(chunk, offset in it, length, offset in the range)` for each part of the range that lies in one chunk.
+// Calls `visit(chunk, offset in it, length, offset in the range)` for the part of the range in each chunk.
 template <class Visit>
 void Image::for_each_chunk(uint64_t offset, uint64_t length, Visit visit) {
   for (uint64_t done = 0; done < length;) {
@@ -92,7 +92,7 @@ void Image::read(uint64_t offset, std::span<std::byte> bytes) const {
   if (bytes.empty()) return;
   if (file_) memcpy(bytes.data(), file_->data + offset, bytes.size());
   else std::ranges::fill(bytes, blank_);
-  // Only what was changed lies elsewhere.
+  // Chunks that were changed are stored separately.
   auto last = changed_.upper_bound((offset + bytes.size() - 1) / kChunk);
   for (auto chunk = changed_.lower_bound(offset / kChunk); chunk != last; ++chunk) {
     uint64_t start = std::max(offset, chunk->first * kChunk);
@@ -119,7 +119,7 @@ void Image::write(uint64_t offset, std::span<const std::byte> bytes) {
   if (offset > size_ || bytes.size() > size_ - offset) throw std::out_of_range("write beyond the end of an image");
   if (write_through_) {
     if (pwrite(file_->descriptor, bytes.data(), bytes.size(), off_t(offset)) == ssize_t(bytes.size())) return;
-    // The board's processor may be at work, whose emulation lets no exception through.
+    // Don't throw: this may be called from within the processor's emulation, through which exceptions can't pass.
     fprintf(stderr, "\r\nsimboard: cannot write to %s; is the disk full?\r\n", file_->path.c_str());
     exit(1);
   }
@@ -151,7 +151,7 @@ bool Image::is_damaged(uint64_t offset, uint64_t length) const {
       damaged_, [&](const Range &bad) { return offset < bad.offset + bad.length && bad.offset < offset + length; });
 }
 
-// False only where everything is zero for certain.
+// Returns false only if the range is certainly all zero.
 bool Image::may_hold_data(uint64_t offset, uint64_t length) const {
   if (blank_ != std::byte(0)) return true;
   auto changed = changed_.lower_bound(offset / kChunk);

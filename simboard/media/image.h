@@ -18,32 +18,31 @@ class Image {
  public:
   enum class Changes {
     kKeptInMemory,   // the file stays as it is
-    kWrittenToFile,  // at once; all copies of such an image are the same
+    kWrittenToFile,  // at once; copies of such an image share all changes
   };
 
   Image() = default;
   // Blank, in memory only.
   explicit Image(uint64_t size, std::byte blank = {}) : size_(size), blank_(blank) {}
-  // Throws when the file cannot be had. One that does not exist is created blank if a size is given.
+  // Throws if the file can't be opened. If a size is given, a missing file is created, and filled with `blank`.
   Image(const std::filesystem::path &path, Changes changes, uint64_t size_if_new = 0, std::byte blank = {});
 
   uint64_t size() const { return size_; }
 
   void read(uint64_t offset, std::span<std::byte> bytes) const;
-  // Past all that can go wrong, as a tool of the host would.
+  // Bypasses simulated faults, like a tool on the host.
   void write(uint64_t offset, std::span<const std::byte> bytes);
 
-  // As the medium's own electronics do, in steps of `unit` bytes that the power must last for. False: it was cut before
-  // the end.
+  // Write like the medium itself, in steps of `unit` bytes. Return false if the power was cut before the end.
   bool program(uint64_t offset, std::span<const std::byte> bytes, size_t unit);
   bool fill(uint64_t offset, uint64_t length, std::byte value, size_t unit);
   void set_power(PowerSupply *power) { power_ = power; }
 
-  // Areas that cannot be read any more.
+  // Damages a range: a card reports an error when the board reads it. read() ignores the damage.
   void damage(uint64_t offset, uint64_t length) { damaged_.push_back({offset, length}); }
   bool is_damaged(uint64_t offset, uint64_t length) const;
 
-  // The present contents as a file for the host's tools.
+  // Writes the current contents to a file, for the host's tools.
   void save_as(const std::filesystem::path &path) const;
 
  private:

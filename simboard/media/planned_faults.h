@@ -1,4 +1,4 @@
-// What will go wrong with a storage medium, and when: a few operations from now, once or for good.
+// Planned faults of a storage medium: they start at the n-th operation from now on, and happen once or permanently.
 #pragma once
 
 #include <cstdint>
@@ -14,15 +14,16 @@ enum MediumOperation : unsigned {  // transfers of data, not of registers
   kSwitches = 8,  // changes of an eMMC's settings
 };
 
-// Part of a medium's state, beside the faults that it has now.
+// Part of a medium's state, in addition to its current faults.
 template <class Faults>
 struct PlannedFaults {
-  uint64_t at = 0;  // 1 is the next operation; 0 when it has happened
+  uint64_t at = 0;  // counts down: 1 is the next operation, 0 means that no fault is planned
   Faults faults{};
-  bool lasting = false;  // they stay, also over power cycles
-  unsigned among = kReads | kWrites | kErases;
+  bool lasting = false;                         // the faults become permanent, even over power cycles
+  unsigned among = kReads | kWrites | kErases;  // the operations that are counted, and can fail
 
-  // Each operation begins by asking what is wrong while it lasts.
+  // To be called at the start of each operation, with the medium's current faults. Returns the faults that affect this
+  // operation.
   Faults during(MediumOperation operation, Faults &present) {
     if (!at || !(among & operation) || --at) return present;
     if (lasting) present = faults;
@@ -36,7 +37,7 @@ struct FlashFaults {
   bool stays_busy = false;
 };
 
-// Of a chip or card that needs a reset or its power cut to be ready again.
+// The end of the busy time if only a reset or a power cycle makes the chip or card ready again.
 constexpr Nanoseconds kForever = ~Nanoseconds(0);
 
 }  // namespace tarn::simboard

@@ -1,4 +1,4 @@
-// Registers that simply keep what is written: stands for blocks of which the firmware only needs that they are there.
+// Registers that simply keep what is written, for blocks that only need to be there for the firmware.
 #pragma once
 
 #include <unordered_map>
@@ -7,7 +7,7 @@
 
 namespace tarn::simboard {
 
-using Registers = std::unordered_map<uint32_t, uint32_t>;  // by word offset; absent means 0
+using Registers = std::unordered_map<uint32_t, uint32_t>;  // by byte offset, a multiple of 4; absent means 0
 
 class RegisterBlock : public StatefulPeripheral<Registers> {
  public:

@@ -1,5 +1,4 @@
-// See wiring.h. The table is the SoC's data sheet: whoever writes a driver or a device tree for it takes the numbers
-// from here.
+// See wiring.h. The table serves as the SoC's data sheet: drivers and device trees for it use these numbers.
 #include "simboard/soc/wiring.h"
 
 #include <algorithm>
@@ -16,7 +15,7 @@ constexpr uint32_t kByFirmware = Wiring::kByFirmware;
 //   eth1, eth2   4 stp, 5 kernel and ptp, 8 tx, 10 rx clock
 //   sdmmc1-3     16 reset of the delay block (reset numbers 70, 72, 74)
 //   usb3pciphy, usb2phy1, usb2phy2, adc12, adc3, dsi, lvds, dts: source of the kernel clock in bits 12 to 15
-// Reset numbers 95 and 96 are bit 18 of 0x470 and 0x480, which only set; the word behind each clears.
+// Reset numbers 95 and 96 are bit 18 of 0x470 and 0x480, which only set bits; the register after each one clears them.
 constexpr Wiring kWiring[] = {
     // name, register, firewall, reset
     {"tim1", 0x700, 0, 0},
@@ -126,7 +125,7 @@ constexpr Wiring kWiring[] = {
     {"ospi2", 0x8cc, 75, 102},
     {"ospiiom", 0x8d4, 111, 94},
     {"is2m", 0x58c, kNone, 41},
-    // Their clocks are switched by the secure firmware, on request through its message server.
+    // The clocks of the following peripherals are switched by the secure firmware, on request through its SCMI server.
     {"gpioa", kByFirmware, kNone, kNone},
     {"gpiob", kByFirmware, kNone, kNone},
     {"gpioc", kByFirmware, kNone, kNone},

@@ -1,9 +1,9 @@
-// How the peripherals are tied into the SoC: the register of the clock controller that holds a peripheral's clock gate
-// and reset line, its number at the firewall, and the number of its reset line in device trees.
+// How the peripherals are connected within the SoC: the register of the clock controller that holds a peripheral's
+// clock gate and reset line, its number at the firewall, and the number of its reset line in device trees.
 //
-// A model gets its ties by its name when it joins the board. From then on each access by the processor is checked: its
-// clock must run, it must be out of reset, and the firewall must grant it to the loader. A name that is not listed has
-// no ties (it is always on, and free).
+// When a model is added to the board, its wiring is found by its name. From then on each access by the processor is
+// checked: the peripheral's clock must run, it must be out of reset, and the firewall must grant it to the loader. A
+// peripheral that is not listed is always accessible.
 #pragma once
 
 #include <cstdint>
@@ -24,6 +24,6 @@ struct Wiring {
 };
 
 std::span<const Wiring> all_wiring();
-const Wiring *wiring_of(std::string_view peripheral_name);  // null when it has no ties
+const Wiring *wiring_of(std::string_view peripheral_name);  // null if it isn't listed
 
 }  // namespace tarn::simboard

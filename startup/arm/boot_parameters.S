@@ -1,5 +1,5 @@
-/* Keeps what the earlier boot stage hands over in registers. No stack exists yet, and zero-initialised data may still
-   hold the device tree, so the value lives in initialised data. */
+/* Saves the address of the device tree, which the earlier boot stage passes in x0 or x2. There is no stack yet, and the
+   tree itself may be where zero-initialised data begins, so the address is stored in initialised data. */
 
 .section .text.entry, "ax"
 .globl save_boot_params

@@ -1,5 +1,5 @@
-/* From the entry to the relocated program: a stack and early global data, the first initialisation list, the copy to the
-   top of memory, and on into the second list. */
+/* Sets up a stack and the early global data, runs the first initialisation list, relocates the program to the top of
+   memory, and runs the second list there. */
 
 .section .text.entry, "ax"
 .globl _main

@@ -1,5 +1,5 @@
-/* The vector table. Nothing runs below the loader's own level, so only exceptions taken at that level have an entry; each
-   one leaves a struct pt_regs on the stack and ends in a crash dump. */
+/* The vector table. Nothing runs below the loader's own level, so only exceptions from that level have an entry. Each
+   entry saves a struct pt_regs on the stack, and ends in a crash dump. */
 
 .macro vector handler
 	.balign	128

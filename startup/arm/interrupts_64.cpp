@@ -23,7 +23,8 @@ void show_regs(const pt_regs *regs) {
 void show_code(ulong elr) {
   const u32 *code = reinterpret_cast<const u32 *>(elr & ~3ul);
   printf("Code: ");
-  // There may be nothing before the page. Whether there is can be told once the final translation tables are in use.
+  // The memory before this page may not be mapped. Only the final translation tables, used after relocation, tell
+  // whether it is.
   constexpr ulong kPage = 4096;
   int before = int(std::min((elr & (kPage - 1)) / sizeof *code, 4ul));
   if (gd->flags & GD_FLG_RELOC && memory_at(ulong(code - 4)) >= 16) before = 4;
@@ -58,7 +59,7 @@ bool has_fault_address(uint exception) {
 
 [[noreturn]] void crash(const pt_regs *regs) {
   show_regs(regs);
-  // Where no instruction could be fetched there is none to show, and reading it would fault again.
+  // If an instruction couldn't be fetched, reading it here would fault again.
   uint exception = class_of(regs);
   if (exception != kInstructionAbort && exception != kInstructionAbortLower) show_code(regs->elr);
   efi_print_image_infos(reinterpret_cast<void *>(regs->elr));

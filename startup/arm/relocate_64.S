@@ -1,5 +1,5 @@
-/* relocate_code(destination): copies the image, patches the copy's pointers and returns into the copy, whose address the
-   caller has put into the link register. Uses registers only: the stack is already the new one, the data still old. */
+/* relocate_code(destination): copies the image, relocates the copy's pointers and returns into the copy: the caller has
+   set the link register to an address there. Needs no stack. */
 
 .section .text.entry, "ax"
 .globl relocate_code
@@ -8,10 +8,10 @@ relocate_code:
 	add	x1, x1, :lo12:__image_copy_start
 	adrp	x2, __image_copy_end
 	add	x2, x2, :lo12:__image_copy_end
-	ldr	x9, [x1, #8]			/* the link address from the image head: never a relocated symbol */
+	ldr	x9, [x1, #8]			/* the link address, which the image header contains */
 	sub	x9, x0, x9
 	mov	x3, x0
-	/* By 64 bytes: what this copies too much lies in the zero-initialised data, which is cleared afterwards. */
+	/* Copies 64 bytes at a time. Any excess overwrites zero-initialised data, which is cleared afterwards. */
 1:	ldp	x4, x5, [x1]
 	ldp	x6, x7, [x1, #16]
 	ldp	x10, x11, [x1, #32]
@@ -39,15 +39,15 @@ relocate_code:
 	str	x12, [x10, x9]
 	b	2b
 
-	/* The copy was written as data: it must reach memory before anything may be fetched from it, also while the MMU
-	   is off for a moment and no cache is asked. */
+	/* The copy was written through the data cache. It must be in memory before instructions are fetched from it,
+	   because the MMU and the caches are switched off for a moment later. */
 4:	mrs	x10, ctr_el0
 	ubfx	x10, x10, #16, #4
 	mov	x11, #4
 	lsl	x10, x11, x10
 	sub	x11, x10, #1
 	bic	x0, x0, x11
-5:	.rept	4				/* some lines too many do no harm */
+5:	.rept	4				/* some excess lines do no harm */
 	dc	civac, x0
 	add	x0, x0, x10
 	.endr

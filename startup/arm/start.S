@@ -1,11 +1,11 @@
-/* The first code that runs: image head, set-up of the exception level that was entered, and the way into C++. */
+/* The first code that runs: the image header and the set-up of the current exception level. */
 
 .section .text.head, "ax"
 .globl _start
 _start:
 	b	reset
 	nop
-_TEXT_BASE:				/* keeps the link address also in the relocated copy */
+_TEXT_BASE:				/* the link address, also in the relocated copy */
 	.quad	0x89800000
 	.quad	_end - _start
 	.quad	__bss_start - _start
@@ -24,11 +24,11 @@ save_boot_params_ret:
 	mrs	x1, hcr_el2
 	tbnz	x1, #34, at_el1			/* E2H: the EL1 registers are those of EL2 */
 
-	orr	x1, x1, #0x20			/* SErrors come to EL2 */
+	orr	x1, x1, #0x20			/* route SErrors to EL2 */
 	msr	hcr_el2, x1
 	msr	vbar_el2, x0
 	mov	x1, #0x33ff
-	msr	cptr_el2, x1			/* floating point is not trapped */
+	msr	cptr_el2, x1			/* don't trap floating point */
 	b	level_ready
 at_el3:
 	msr	vbar_el3, x0
@@ -42,12 +42,12 @@ at_el1:
 	mov	x1, #(3 << 20)
 	msr	cpacr_el1, x1
 level_ready:
-	msr	daifclr, #4			/* SErrors end in a crash dump, never unnoticed */
+	msr	daifclr, #4			/* unmask SErrors: they cause a crash dump */
 	isb
 	msr	spsel, #1
 	b	_main
 
-/* Points the vector base of the current level at the table of the image that calls. */
+/* Sets the vector base of the current level to the table in the running copy of the image. */
 .globl c_runtime_cpu_setup
 c_runtime_cpu_setup:
 	adr	x0, vectors

@@ -1,10 +1,10 @@
-// Firmware download: a list of named places on the board's media, and transfers to and from them in numbered blocks.
-// What carries the blocks lies above: USB, a serial line, or an update in memory. The variable "dfu_alt_info" describes
-// the list:
+// Firmware download (DFU): a list of named areas on the board's media, the alternates, and transfers to and from them
+// in numbered blocks. The blocks are transported by other code: over USB, over a serial line, or from an update in
+// memory. The variable "dfu_alt_info" describes the list:
 //
 //   mmc 0=boot part 0 1;kernel fat 0 1&ram 0=scratch ram 0x90000000 0x100000
 //
-// that is groups of alternates, each group on one medium.
+// It consists of groups of alternates, each group on one medium.
 #pragma once
 
 #include <span>
@@ -43,7 +43,7 @@ struct mmc_internal_data {
   int dev_num;
   u64 lba_start, lba_size;
   int hw_partition;  // to select for each transfer
-  char device[24];   // of a file: "0:1"
+  char device[24];   // for files: card and partition, such as "0:1"
 };
 struct mtd_internal_data {
   mtd_info *info;
@@ -58,15 +58,15 @@ struct virt_internal_data {
   int dev_num;
 };
 
-// Results are 0 or a negative error. Data come and go in order, in pieces of the staging buffer's size but for the
-// last.
+// Results are 0 or a negative error. Data is transferred in order, in pieces of the size of the staging buffer, which
+// collects the host's blocks; only the last piece may be shorter.
 struct dfu_medium_ops {
   int (*get_medium_size)(dfu_entity *dfu, u64 *size);
   s64 (*read_medium)(dfu_entity *dfu, u64 offset, ByteSpan buffer);  // the number of bytes, 0 at the end
   int (*write_medium)(dfu_entity *dfu, u64 offset, ByteView data);
-  int (*flush_medium)(dfu_entity *dfu);   // after the last piece; 1: there is more to do, call again. May be absent
-  uint (*poll_timeout)(dfu_entity *dfu);  // how many milliseconds that takes; may be absent
-  void (*free_entity)(dfu_entity *dfu);   // may be absent
+  int (*flush_medium)(dfu_entity *dfu);   // after the last piece; returns 1 if it must be called again; may be null
+  uint (*poll_timeout)(dfu_entity *dfu);  // how long flushing takes, in ms; may be null
+  void (*free_entity)(dfu_entity *dfu);   // may be null
 };
 
 struct dfu_transfer {
@@ -74,9 +74,9 @@ struct dfu_transfer {
   int i_blk_seq_num;  // of the next block
   u64 offset;         // on the medium
   size_t held;        // bytes in the staging buffer ...
-  size_t taken;       // ... of which the host has had so many
-  u64 flushed;        // for the medium, which may need several steps
-  u64 r_left;         // to read from the medium
+  size_t taken;       // ... and how many of them the host has read
+  u64 flushed;        // progress of flush_medium(), which may need several calls
+  u64 r_left;         // left to read from the medium
   u32 crc;
 };
 
@@ -99,12 +99,13 @@ struct dfu_entity {
 
 // --- The list ---
 
-// From "dfu_alt_info", which gets the board's default list when it is not set. With an interface and a device the
-// variable is only a list of alternates of that medium.
+// Builds the list from "dfu_alt_info". If the variable is not set, it gets the board's default list first. With an
+// interface or a device, the variable is only a list of alternates on that medium.
 [[nodiscard]] int dfu_init_env_entities(const char *interface, const char *devstr);
 void dfu_free_entities();
 
-// A list made by hand: room for `num` alternates, then one after the other. `description` is changed.
+// These build a list step by step: dfu_alt_init() allocates space for `num` alternates, then dfu_alt_add() adds one at
+// a time, and modifies `description` while parsing it.
 [[nodiscard]] int dfu_alt_init(int num);
 [[nodiscard]] int dfu_alt_add(const char *interface, const char *devstr, char *description);
 
@@ -114,25 +115,25 @@ dfu_entity *dfu_get_entity(int alt);              // null when there is none
 [[nodiscard]] int dfu_get_alt(const char *name);  // the number, or -ENODEV
 void dfu_show_entities();
 
-// A script that was received may have changed the variable: whoever serves a host builds the list anew.
+// Set if a received script may have changed "dfu_alt_info": the code serving the host must then build the list again.
 extern bool dfu_reinit_needed;
 
 // --- Transfers ---
 
 constexpr int kDfuWrongSequence = -1;
 
-// The next block from the host. The number counts from 0 and begins anew behind 65535; a block without data writes what
-// has gathered. 0 or a negative error, after which the host begins anew.
+// Takes the next block from the host. Block numbers start at 0 and wrap around after 65535. An empty block writes the
+// buffered data to the medium. Returns 0 or a negative error, after which the host must start again.
 [[nodiscard]] int dfu_write(dfu_entity *dfu, ByteView block, int blk_seq_num);
-// All blocks have come: brings them to the medium for good.
+// Completes a transfer from the host: writes all data that is still buffered to the medium.
 [[nodiscard]] int dfu_flush(dfu_entity *dfu);
-// A part of that, so that a host can be answered in between. 1: there is more to do.
+// Does a part of dfu_flush(), so that the host can be answered in between. Returns 1 if there is more to do.
 [[nodiscard]] int dfu_flush_step(dfu_entity *dfu);
-// The next block for the host: its length, shorter than the buffer at the end.
+// Reads the next block for the host. Returns its length, which is less than the buffer's size at the end.
 [[nodiscard]] int dfu_read(dfu_entity *dfu, ByteSpan buffer, int blk_seq_num);
-// Reads anew, from any offset on: dfu_read() begins there.
+// Restarts reading at any offset: the next dfu_read() begins there.
 [[nodiscard]] int dfu_read_from(dfu_entity *dfu, u64 offset);
-// Forgets a transfer that was broken off.
+// Discards an unfinished transfer.
 void dfu_transaction_cleanup(dfu_entity *dfu);
 ulong dfu_get_buf_size();
 
@@ -140,14 +141,15 @@ ulong dfu_get_buf_size();
 [[nodiscard]] int dfu_write_by_name(const char *dfu_entity_name, const void *addr, uint len, const char *interface,
                                     const char *devstring);
 
-// A service that follows the transfers, and plays the virtual devices above 240.
+// A service that is notified about transfers, and implements the virtual devices above 240: the programming service in
+// download/vexaprog.
 constexpr int kFirstServiceDevice = 241;
 struct dfu_service {
-  void (*initiated)(dfu_entity *dfu);  // may move `transfer.offset` before anything is read
+  void (*initiated)(dfu_entity *dfu);  // may change `transfer.offset` before data is transferred
   void (*flushed)(dfu_entity *dfu);
   void (*failed)(dfu_entity *dfu, const char *message);
   const dfu_medium_ops *medium;
 };
-void dfu_set_service(const dfu_service *service);  // null: none any more
+void dfu_set_service(const dfu_service *service);  // null removes it
 
 }  // namespace tarn

@@ -1,5 +1,5 @@
-// The alternates that are offered when nobody has said which: memory, the cards' partitions, the flash memories and the
-// one-time-programmable words.
+// The default list of alternates: memory, the cards' partitions, the flash memories and the one-time-programmable
+// words.
 #include <algorithm>
 #include <cstring>
 
@@ -20,11 +20,12 @@ constexpr char kMemory[] =
     "qramdisk.image.gz ram 0xc4400000 0x10000000";
 constexpr char kLast[] = "&virt 0=OTP";
 
-// A text of limited length. An alternate that doesn't fit is left out whole: half a number would name another place.
+// The list as a string of limited length. An alternate that doesn't fit is left out completely: with a truncated number
+// it would refer to another area.
 class List {
  public:
   List() { length_ = strlen(strcpy(text_, kMemory)); }
-  // A group whose alternates all are missing would make the list invalid, so its head waits for the first of them.
+  // A group without alternates would make the list invalid, so its beginning is only written with its first alternate.
   void begin_group(const char *interface, const char *device) {
     snprintf(head_, sizeof head_, "&%s %s=", interface, device);
   }
@@ -54,7 +55,7 @@ class List {
   char head_[64] = {};
 };
 
-// Names of partitions are anybody's text; these characters have a meaning in the list.
+// The name of a partition, with "_" for characters that have a meaning in the list.
 struct PlainName {
   char text[64];
   explicit PlainName(const char *name) {
@@ -77,7 +78,7 @@ void board_get_alt_info_mmc(int dev, List *list) {
     u64 blocks = card->capacity_boot / disk->blksz;
     for (int boot : {1, 2}) list->add("%s%d_boot%d raw 0x0 0x%llx mmcpart %d", name, number, boot, blocks, boot);
   }
-  // Where the table can't be read, the whole card is there all the same.
+  // If the table can't be read, the list simply has no partitions of this card.
   (void)for_each_partition(disk, [&](int part, const disk_partition &info) {
     list->add("%s%d_%s part %d %d", name, number, PlainName{reinterpret_cast<const char *>(info.name)}.text, number,
               part);

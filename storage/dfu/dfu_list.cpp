@@ -1,4 +1,4 @@
-// The list of alternates, and the text that describes it.
+// The list of alternates, and the string that describes it.
 #include <algorithm>
 #include <cstring>
 
@@ -25,7 +25,7 @@ char *skip_blanks(char *text) {
   return text;
 }
 
-// Cuts the next word off `*text`; empty at the end.
+// Splits the next word off `*text` and returns it; an empty string at the end.
 char *next_word(char **text) {
   char *word = skip_blanks(*text), *end = word;
   while (*end && !is_blank(*end)) end++;
@@ -36,7 +36,7 @@ char *next_word(char **text) {
 
 constexpr struct {
   const char *interface;
-  int (*fill)(dfu_entity *dfu, const char *devstr, DfuArguments arguments);  // null: a medium that is not offered
+  int (*fill)(dfu_entity *dfu, const char *devstr, DfuArguments arguments);  // null: not supported
 } kMedia[] = {
     {"mmc", dfu_fill_entity_mmc},
     {"mtd", dfu_fill_entity_mtd},
@@ -81,7 +81,8 @@ int dfu_config_entities(char *text, const char *interface, const char *devstr) {
   return add_all(interface, devstr, text);
 }
 
-// A path may be given by its end, and the name of an image may go on behind that of its place.
+// Whether an alternate matches `name`: if the alternate is named by a path, the path must end with `name`; otherwise,
+// `name` must begin with the alternate's name.
 bool suits(const dfu_entity &dfu, const char *name) {
   size_t own = strlen(dfu.name), wanted = strlen(name);
   if (dfu.name[0] == '/') return own >= wanted && !strcmp(dfu.name + own - wanted, name);

@@ -1,4 +1,5 @@
-// The media behind the alternates. Each function fills an alternate from the words behind its name.
+// Functions that fill in an alternate, one for each kind of medium. `arguments` are the words that follow the
+// alternate's name in its description, such as "part 0 1".
 #pragma once
 
 #include "storage/dfu/dfu.h"
@@ -13,19 +14,19 @@ using DfuArguments = std::span<char *const>;
 [[nodiscard]] int dfu_fill_entity_virt(dfu_entity *dfu, const char *devstr, DfuArguments arguments);
 
 const dfu_service &dfu_get_service();
-void dfu_free_buf();  // what the transfers gather in
+void dfu_free_buf();  // frees the staging buffer
 
-// The list and the transfer from or to one of its alternates.
+// The list of alternates, and the state that all transfers share.
 struct dfu_session {
   dfu_entity *entities;
   int count, room;
-  u8 *buffer;  // one for all alternates
+  u8 *buffer;  // the staging buffer, one for all alternates
   ulong buffer_size;
   bool hashing;
 };
 extern dfu_session dfu_current;
 
-// Fills "dfu_alt_info" with all media of the board when nobody has set it.
+// If "dfu_alt_info" is not set, sets it to a list of all media of the board.
 void set_dfu_alt_info(const char *interface, const char *devstr);
 
 }  // namespace tarn

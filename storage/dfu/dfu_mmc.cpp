@@ -52,7 +52,7 @@ constexpr dfu_medium_ops block_ops = {size_of_blocks, read_blocks, write_blocks,
 
 // --- Files ---
 
-// The one that is being written. It gathers its data until the last of them has come.
+// The file that is being written. It buffers data, so it must exist until the end of the transfer.
 storage::File *open_file;
 
 void close_file() { ObjectPtr<storage::File>{std::exchange(open_file, nullptr)}; }
@@ -93,7 +93,7 @@ int flush_file(dfu_entity *dfu) {
 void free_file(dfu_entity *) { close_file(); }
 constexpr dfu_medium_ops file_ops = {size_of_file, read_file, write_file, flush_file, nullptr, free_file};
 
-// --- Places that only take ---
+// --- Write-only alternates ---
 
 int nothing_to_read(dfu_entity *, u64 *size) { return *size = 0, 0; }
 s64 refuse_reading(dfu_entity *dfu, u64, ByteSpan) {
@@ -105,7 +105,7 @@ int drop(dfu_entity *, u64, ByteView) { return 0; }
 constexpr dfu_medium_ops skip_ops = {nothing_to_read, refuse_reading, drop};
 
 int run_script(dfu_entity *, u64, ByteView data) {
-  // Its commands may have lists and transfers of their own.
+  // The script's commands may use DFU themselves, so the current list and state are put aside.
   ScopeExit restore{[outer = std::exchange(dfu_current, {})] {
     dfu_free_entities();
     dfu_current = outer;
@@ -137,7 +137,7 @@ bool read_number(const char *text, long *number) {
   return true;
 }
 
-// "mmcpart 1" or, behind a partition, "offset 1".
+// Reads the optional hardware partition: "mmcpart 1" or, after a partition, "offset 1".
 int read_hardware_partition(DfuArguments arguments, const char *word, mmc_internal_data *place) {
   long number;
   if (arguments.size() == 3) return 0;
@@ -203,7 +203,7 @@ int dfu_fill_entity_mmc(dfu_entity *dfu, const char *devstr, DfuArguments argume
   mmc *card;
   if (int error = find_card(int(number), &card)) return error;
   dfu->dev_type = DFU_DEV_MMC;
-  // Plain blocks are those of the area that the user has named by now.
+  // Raw blocks are in the hardware partition that the user selected last, unless the description names another one.
   dfu->data.mmc = {.dev_num = int(number), .hw_partition = mmc_get_blk_desc(card)->named_hwpart};
   for (const auto &kind : kKinds) {
     if (strcmp(kind.word, arguments[0])) continue;

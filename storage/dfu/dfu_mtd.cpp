@@ -1,4 +1,4 @@
-// Alternates on flash memories. Bad blocks are passed over.
+// Alternates on flash memories. Bad blocks are skipped.
 #include <algorithm>
 #include <cstring>
 
@@ -22,9 +22,10 @@ storage::FlashArea area_of(const dfu_entity *dfu) {
 int size_of_flash(dfu_entity *dfu, u64 *size) { return *size = dfu->data.mtd.size, 0; }
 s64 read_flash(dfu_entity *dfu, u64 offset, ByteSpan buffer) { return area_of(dfu).read(offset, buffer); }
 int write_flash(dfu_entity *dfu, u64 offset, ByteView data) { return area_of(dfu).write(offset, data); }
-// What is left of an older UBI behind the image would spoil it.
+// Completes an image. If it is one of UBI, the rest of the area is erased, because older UBI blocks there would damage
+// it.
 int flush_flash(dfu_entity *dfu) {
-  // The image has come: whoever wants to leave by Ctrl-C still gets all of it.
+  // The image has been received completely: Ctrl-C must not interrupt this.
   const int former = disable_ctrlc(1);
   ScopeExit restore{[=] { disable_ctrlc(former); }};
   dfu_transfer &transfer = dfu->transfer;
@@ -64,7 +65,7 @@ int find_window(mtd_internal_data *place, DfuArguments arguments) {
   return -EINVAL;
 }
 
-// Boards of one family have chips of several sizes, and one list: a window is as large as the chip lets it be.
+// Limits the area to the chip's size: boards of a family share one list, but their chips differ in size.
 int fit_window(mtd_internal_data *place) {
   const u64 end = place->info->size;
   place->start = std::min(place->start, end);

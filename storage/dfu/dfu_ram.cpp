@@ -11,7 +11,7 @@
 namespace tarn {
 namespace {
 
-// The memory for a piece; null when it isn't all there, or doesn't belong to the window.
+// Returns the memory for a piece, or null if it is not completely inside the alternate and in existing memory.
 void *find_memory(const dfu_entity *dfu, u64 offset, size_t size) {
   const ram_internal_data &window = dfu->data.ram;
   if (offset <= window.size && size <= window.size - offset && size <= memory_at(window.start + offset))

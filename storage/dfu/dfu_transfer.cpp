@@ -1,4 +1,4 @@
-// Transfers: the host's small blocks gather in a staging buffer, so that the medium is written in large pieces.
+// Transfers. The host's small blocks are collected in a staging buffer, so that the medium is written in large pieces.
 #include <algorithm>
 #include <cstring>
 
@@ -14,12 +14,12 @@
 namespace tarn {
 namespace {
 
-constexpr ulong kUsualBufferSize = 8 * MiB, kBufferUnit = 4096;  // no medium has blocks that don't divide it
+constexpr ulong kUsualBufferSize = 8 * MiB, kBufferUnit = 4096;  // a multiple of every medium's block size
 
 const dfu_service *current_service;
 
 ulong wanted_buffer_size(const dfu_entity *dfu) {
-  if (dfu->layout == DFU_SCRIPT) return kUsualBufferSize;  // pieces of it would end within a command
+  if (dfu->layout == DFU_SCRIPT) return kUsualBufferSize;  // a smaller buffer could split one of its commands
   ulong size = env_get_ulong("dfu_bufsiz", 0, 0);
   size = size ? align_up(std::min(size, 1 * GiB), kBufferUnit) : kUsualBufferSize;
   return dfu->max_buf_size ? std::min(size, dfu->max_buf_size) : size;
@@ -64,7 +64,7 @@ int dfu_transaction_initiate(dfu_entity *dfu, bool read) {
   return 0;
 }
 
-// Checks that no block was lost, and counts on.
+// Checks that no block was lost, and updates the expected number.
 bool in_sequence(dfu_transfer *transfer, int number, const char *function) {
   if (transfer->i_blk_seq_num != number) {
     printf("%s: Wrong sequence number! [%d] [%d]\n", function, transfer->i_blk_seq_num, number);
@@ -91,7 +91,7 @@ int dfu_write_buffer_drain(dfu_entity *dfu) {
   return error;
 }
 
-// Every piece that reaches the medium but the last is a full buffer, whatever the host's blocks are.
+// Collects a block in the staging buffer. Only full buffers are written to the medium, apart from the last piece.
 int gather(dfu_entity *dfu, ByteView block) {
   while (!block.empty()) {
     size_t part = std::min<size_t>(block.size(), dfu_current.buffer_size - dfu->transfer.held);
@@ -104,7 +104,7 @@ int gather(dfu_entity *dfu, ByteView block) {
   return 0;
 }
 
-// Fetches the next piece from the medium: 1, 0 at the end, or a negative error.
+// Reads the next piece from the medium. Returns 1, 0 at the end, or a negative error.
 int refill(dfu_entity *dfu) {
   dfu_transfer *transfer = &dfu->transfer;
   size_t wanted = std::min<u64>(dfu_current.buffer_size, transfer->r_left);
@@ -201,7 +201,7 @@ int dfu_read(dfu_entity *dfu, ByteSpan buffer, int blk_seq_num) {
 }
 
 int dfu_read_from(dfu_entity *dfu, u64 offset) {
-  constexpr u64 kBlock = 512;  // cards are read from the beginning of a block
+  constexpr u64 kBlock = 512;  // cards can only be read from the start of a block
   dfu_transfer *transfer = &dfu->transfer;
   dfu_transaction_cleanup(dfu);
   if (int error = dfu_transaction_initiate(dfu, true); error < 0) return error;

@@ -1,5 +1,5 @@
-// Alternates that are no storage: the one-time-programmable words, which a host may read, a power chip that can't be
-// updated, and what a service plays.
+// Alternates that are not storage: the one-time-programmable words, which can only be read, a power chip that can't be
+// updated, and those that a service implements.
 #include <algorithm>
 
 #include "common/console/log.h"

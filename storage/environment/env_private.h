@@ -1,4 +1,4 @@
-// What the files of the environment share among themselves.
+// Shared by the files of the stored environment.
 #pragma once
 
 #include "arch/global_data.h"
@@ -11,22 +11,23 @@ namespace tarn {
 // The counter of the stored copy that was read or last written.
 extern u8 env_counter;
 
-// Which of two copies counts; null for one that could not be read.
+// Returns which of two copies is current. Null stands for a copy that could not be read.
 env_valid env_current_copy(const environment_s *first, const environment_s *second);
 
-// What could not be read when the variables were loaded. It may be good, and newer than they are.
+// What could not be read when the variables were loaded. It may be valid, and newer than the loaded variables.
 enum class Unread { kNothing, kOneCopy, kEverything };
 extern Unread env_unread;
 
-// The two copies that every medium keeps. A save goes to the one that is not current, so that whatever interrupts it
-// leaves the old settings.
+// The two copies of the environment on a medium. Saving overwrites the one that is not current, so that the old
+// settings survive an interruption.
 struct EnvironmentCopies {
   HeapPtr<environment_s> block[2] = {allocate(), allocate()};
   bool readable[2] = {};
-  bool unknown = false;  // whether one that can't be read holds settings
+  bool unknown = false;  // a copy could not be read, but may hold settings
 
   explicit operator bool() const { return block[0] && block[1]; }
-  // `read_copy(0 or 1, block)` returns 0, or -ENOENT where there is surely none.
+  // `read_copy(copy, block)` reads copy 0 or 1. It returns 0, -ENOENT if the copy certainly doesn't exist, or another
+  // error.
   template <class Read>
   void read(Read read_copy) {
     unknown = false;
@@ -37,9 +38,9 @@ struct EnvironmentCopies {
     }
   }
   [[nodiscard]] int import() const;
-  // Before a save. What the medium holds now decides which copy it must not touch, and not what was loaded at the
-  // start, perhaps from another card. False, with a message, when it would replace settings that the loader has never
-  // seen because of a read error.
+  // To be called before saving. Finds out which copy is current and must not be overwritten. This depends on what the
+  // medium holds now: the variables may have been loaded from another card. Returns false, after a message, if saving
+  // would replace settings that the loader could never read.
   [[nodiscard]] bool follow() const;
 
   static bool saves_to_second() { return gd->env_valid == ENV_VALID; }
@@ -48,7 +49,7 @@ struct EnvironmentCopies {
     env_unread = Unread::kNothing;
   }
 
-  // Controllers may transfer by themselves, into whole cache lines.
+  // Returns zeroed memory that is suitable for DMA.
   static HeapPtr<environment_s> allocate();
 };
 

@@ -50,7 +50,7 @@ int env_init() {
 
 void env_relocate() {
   if (gd->env_valid == ENV_INVALID) env_set_default(nullptr, 0);
-  else (void)env_load();  // says so itself, and the built-in variables serve
+  else (void)env_load();  // reports errors itself; then the default variables are used
 }
 
 int env_load() {
@@ -67,7 +67,7 @@ int env_load() {
     if (result == -ENOMSG && damaged_prio < 0) damaged_prio = prio;
     if (result != -ENOMSG) env_unread = Unread::kEverything;
   }
-  // A later save repairs the place whose content was damaged.
+  // If the contents of a medium were damaged, the next save goes there and repairs them.
   gd->env_load_prio = damaged_prio < 0 ? 0 : damaged_prio;
   return -ENODEV;
 }

@@ -29,6 +29,7 @@ LINKER_LIST(env_driver, env_driver)
 
 const env_driver *env_driver_lookup(env_operation op, int prio);
 
+// At start-up, env_init() prepares the back-ends before relocation, and env_relocate() loads the variables afterwards.
 [[nodiscard]] int env_init();
 void env_relocate();
 [[nodiscard]] int env_load();

@@ -1,4 +1,5 @@
-// The environment on memory-mapped NOR flash: two copies, each in a sector of its own, told apart by a mark.
+// The environment on memory-mapped NOR flash: two copies, each in a sector of its own. Their flags tell which is
+// current.
 #include "drivers/mtd/flash.h"
 
 #include <cstring>
@@ -19,10 +20,12 @@ struct Sector : FlashRange {
   ulong size() const { return last - first + 1; }
 };
 
-// The current copy's sector, and the one that the next save goes to. Nobody may write these before relocation.
+// The sector of the current copy, and the one that the next save goes to. Correct after env_flash_load(): before that,
+// only gd->env_addr tells which copy is current.
 Sector current{kEnvironmentSectors[0]}, other{kEnvironmentSectors[1]};
 
-// A flash that is busy or faulty may read differently from one access to the next: what was checked is what is used.
+// Busy or faulty flash may return different data each time it is read. So it is copied once, and the copy is both
+// checked and used.
 HeapPtr<environment_s> read_copy(const Sector &sector) {
   HeapPtr<environment_s> block = EnvironmentCopies::allocate();
   if (block) memcpy(static_cast<void *>(block.get()), sector.copy(), kEnvironmentSize);
@@ -71,7 +74,7 @@ class Unprotected {
   }
   Unprotected(const Unprotected &) = delete;
   ~Unprotected() {
-    if (lifted_) (void)flash_sect_protect(1, sector_.first, sector_.last);  // the same sectors as before
+    if (lifted_) (void)flash_sect_protect(1, sector_.first, sector_.last);  // can't fail: unprotecting them didn't
   }
   explicit operator bool() const { return lifted_; }
 
@@ -80,7 +83,7 @@ class Unprotected {
   bool lifted_;
 };
 
-// The sector's bytes behind the environment.
+// The rest of a sector after the environment, which must be preserved.
 struct SectorRest {
   Sector sector;
   ulong size;
@@ -103,7 +106,7 @@ int write_copy(const Sector &sector, const environment_s *block) {
   return flash_write(reinterpret_cast<const char *>(block), sector.first, kEnvironmentSize);
 }
 
-// Marks a copy. Its sector is written anew, so the other copy must be good.
+// Sets the flag of a copy. Its sector is erased and rewritten, so the other copy must be valid.
 int env_update_flag(u8 flag, const Sector &sector) {
   HeapPtr<environment_s> block = read_copy(sector);
   SectorRest rest{sector};
@@ -152,7 +155,7 @@ int write_environment(const environment_s *block) {
     flash_perror(ret);
     return ret;
   }
-  // From here on both copies are good, and the old one can be marked.
+  // Both copies are valid now, so the old one can be marked as obsolete.
   if (int ret = env_update_flag(ENV_REDUND_OBSOLETE, current)) return ret;
   int ret = rest.write_back();
   flash_perror(ret);

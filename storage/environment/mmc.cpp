@@ -1,4 +1,4 @@
-// The environment on an SD card or eMMC: two copies at the end of a partition made for them, or at fixed places.
+// The environment on an SD card or eMMC: two copies at the end of a partition made for them, or at fixed offsets.
 #include "drivers/mmc/mmc.h"
 
 #include <algorithm>
@@ -41,7 +41,7 @@ struct EnvironmentCard {
   lbaint_t blocks() const { return (kEnvironmentSize + desc->blksz - 1) / desc->blksz; }
 };
 
-// Null when it succeeds.
+// Returns null, or the reason for a failure.
 const char *init_mmc_for_env(EnvironmentCard *device) {
   int number = mmc_get_env_dev();
   device->card = find_mmc_device(number) ? init_mmc_device(number, false) : nullptr;
@@ -56,7 +56,8 @@ const char *init_mmc_for_env(EnvironmentCard *device) {
 
 // --- Where the copies are ---
 
-// The first partition that `wanted` accepts. -ENOENT: there is none; -EIO: nobody knows.
+// Returns the first partition that `wanted` accepts, -ENOENT if there is none, or another error if the partitions can't
+// be read.
 template <class Predicate>
 std::expected<disk_partition, int> find_partition(blk_desc *desc, Predicate wanted) {
   std::expected<disk_partition, int> found = std::unexpected{-ENOENT};
@@ -81,7 +82,7 @@ struct Places {
   bool reserved;  // for the environment, by the card's partition table or by the device tree
 };
 
-// The first block of a copy, or a negative number when there is no such place on the card.
+// These return the first block of a copy, or a negative number if there is no valid position for it.
 s64 place_in_partition(const EnvironmentCard &device, const disk_partition &part, int copy) {
   lbaint_t from_end = lbaint_t(copy + 1) * device.blocks();
   return from_end <= part.size ? s64(part.start + part.size - from_end) : -1;
@@ -119,7 +120,7 @@ void read_copies(const EnvironmentCard &device, const Places &places, Environmen
   });
 }
 
-// A card that is ready for a change, with what it holds now.
+// A card whose environment is about to be changed, with its present contents.
 struct Target : EnvironmentCard {
   Places places;
   EnvironmentCopies copies;
@@ -131,8 +132,8 @@ bool is_blank(ByteView bytes) {
          std::ranges::count(bytes, first) == ssize_t(bytes.size());
 }
 
-// Zeros are saved behind the end of the text. Where a power cut has left older blocks instead, the checksum is still
-// right without these.
+// Whether the checksum is right if the data after the end of the variables is ignored. It was saved as zeros, but a
+// power cut may have left older blocks there.
 bool has_checksum(const environment_s &block, size_t end) {
   auto saved = EnvironmentCopies::allocate();
   if (!saved) return false;
@@ -141,8 +142,9 @@ bool has_checksum(const environment_s &block, size_t end) {
   return env_current_copy(saved.get(), nullptr) != ENV_INVALID;
 }
 
-// After a power cut within the text no checksum is right. By their looks, settings begin with a name, and have several
-// variables, or something else than text in front of them. A text file has neither, the mark of an erased copy has.
+// If a power cut interrupted the saving of the variables, no checksum is right. Then settings are recognised by their
+// format: they begin with "NAME=", and there are several variables, or the checksum and flags before them are not text.
+// This excludes text files, but not what leave_mark() writes.
 bool look_like_settings(const environment_s &block, size_t end) {
   auto is_text = [](char c) { return u8(c) >= ' ' || std::string_view{"\t\n\r\x1b"}.contains(c); };
   const std::string_view data{block.data, sizeof block.data},
@@ -160,7 +162,8 @@ bool are_settings(const environment_s &block) {
 
 enum class Owner { kNobody, kSomebody, kUnknown };
 
-// Nobody can tell without a table, or with a damaged one, as on a card that is smaller than its image.
+// Whether the partition table assigns any of these blocks to a partition. This is unknown if there is no table, or a
+// damaged one, as on a card that is smaller than the image written to it.
 Owner owner_by_table(blk_desc *desc, lbaint_t start, lbaint_t count) {
   const part_driver *table = part_driver_lookup_type(desc);
   const int type = table ? table->part_type : PART_TYPE_UNKNOWN;
@@ -174,13 +177,14 @@ Owner owner_by_table(blk_desc *desc, lbaint_t start, lbaint_t count) {
     return !is_taken;
   });
   if (is_taken) return Owner::kSomebody;
-  // Boot sectors of some file systems look like empty DOS tables, and those of ISO images may list only a part of them.
+  // A DOS table only counts if it has partitions and doesn't belong to an ISO image: boot sectors of some file systems
+  // look like empty tables, and the table of an ISO image may not cover all of it.
   const bool counts = type == PART_TYPE_EFI || (has_partitions && part_driver_get_type(PART_TYPE_ISO)->test(desc));
   return counts && !error ? Owner::kNobody : Owner::kUnknown;
 }
 
-// Whatever fills a card, known to the loader or not, has its marks near the beginning or the end. An empty DOS table is
-// none: it has no code in front of it, as boot sectors have.
+// Whether the card is unused. All formats, even those that the loader doesn't know, have data near the start or the end
+// of a card. An empty DOS table doesn't count as data: unlike in a boot sector, there is no code before it.
 bool is_blank_card(blk_desc *desc) {
   constexpr size_t kReach = 128 * KiB, kDosTable = 440, kDosTableEnd = 512;
   const lbaint_t blocks = std::min<lbaint_t>(kReach / desc->blksz, desc->lba);
@@ -192,14 +196,15 @@ bool is_blank_card(blk_desc *desc) {
          read(desc->lba - blocks) && is_blank(bytes);
 }
 
-// When the card can't be read, nobody knows.
+// Also returns true if the card can't be read.
 bool may_hold_file_system(blk_desc *desc) {
   auto volume = fs::open(desc, 0);
   return volume || volume.error() != -ENODATA;
 }
 
-// The usual places may lie in a partition or file system of a card that knows nothing of us. What was an environment
-// once may hold somebody's file by now, so each place has to prove that it still is one, or nobody's.
+// Whether a copy may be overwritten. On a card that was not made for this board, the default offsets may be inside a
+// partition or file system, and even a former environment may have been replaced by a file. So the blocks must still
+// hold settings, or be unused.
 bool may_change(const Target &target, int copy) {
   auto is_own = [&](int i) { return target.copies.readable[i] && are_settings(*target.copies.block[i]); };
   if (target.places.reserved || is_own(copy)) return true;
@@ -207,7 +212,7 @@ bool may_change(const Target &target, int copy) {
   if (owner != Owner::kUnknown) return owner == Owner::kNobody;
   const bool blank =
       target.copies.readable[copy] && is_blank(bytes_at(target.copies.block[copy].get(), kEnvironmentSize));
-  // Settings that were saved there before go on being saved.
+  // A blank copy may also be written if the other one holds settings, so that saving goes on working on such a card.
   return blank && (is_blank_card(target.desc) || (is_own(!copy) && !may_hold_file_system(target.desc)));
 }
 
@@ -216,7 +221,7 @@ bool prepare_change(Target *target) {
     printf("%s\n", error);
     return false;
   }
-  // Who wrote to the card last may have left another table there.
+  // Read the partition table again: the last write to the card may have changed it.
   part_init(target->desc);
   if (!target->copies || mmc_get_env_addr(*target, &target->places)) return false;
   read_copies(*target, target->places, &target->copies);
@@ -263,7 +268,7 @@ int env_mmc_save() {
   return 0;
 }
 
-// Cards erase whole groups. What else lies in the group is written back.
+// Cards erase whole groups of blocks. Other data in these groups is written back.
 bool erase_copy(const Target &target, lbaint_t start) {
   blk_desc *desc = target.desc;
   lbaint_t group = target.card->erase_grp_size, end = start + target.blocks();
@@ -285,7 +290,7 @@ bool erase_copy(const Target &target, lbaint_t start) {
   return good;
 }
 
-// Where no table reserves the places, nobody could tell later that they are ours.
+// Marks an erased copy, so that may_change() still recognises its blocks. Not necessary if they are reserved.
 bool leave_mark(const Target &target, lbaint_t start) {
   if (target.places.reserved) return true;
   auto mark = HeapPtr<environment_s>::zeroed();

@@ -37,7 +37,7 @@ int env_sf_load() {
   return copies.import();
 }
 
-// A chip doesn't tell that it kept its old data.
+// Writes data and reads it back, because a chip that has ignored the write reports no error.
 int write_and_compare(udevice *flash, u32 offset, size_t size, const void *data) {
   HeapPtr stored = dma_buffer<char>(size);
   if (!stored) return -ENOMEM;
@@ -62,7 +62,7 @@ int rewrite_sector(udevice *flash, u32 offset, const environment_s *block) {
 int env_sf_save() {
   udevice *flash;
   if (int error = setup_flash_device(&flash)) {
-    printf("%s\n", kNoFlash);  // the variables stay: they may exist nowhere else
+    printf("%s\n", kNoFlash);  // keep the variables: they may not be stored anywhere
     return error;
   }
   EnvironmentCopies copies;
@@ -75,7 +75,8 @@ int env_sf_save() {
   if (env_export(block)) return -EIO;
   block->flags = ENV_REDUND_ACTIVE;
   if (int ret = rewrite_sector(flash, kOffset[second], block)) return ret;
-  // Both copies are good now. Clearing bits needs no erase, so that the old one stays good as well.
+  // Both copies are valid now. Marking the old one as obsolete only clears bits, which needs no erase, so it stays
+  // valid.
   constexpr u8 kObsolete = ENV_REDUND_OBSOLETE;
   u32 flag_offset = kOffset[!second] + u32(offsetof(environment_s, flags));
   if (int ret = write_and_compare(flash, flag_offset, sizeof kObsolete, &kObsolete)) return ret;

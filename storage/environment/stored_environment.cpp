@@ -1,4 +1,5 @@
-// The block in which the environment is stored: made from the table, checked, chosen among two copies and read back.
+// The block in which the environment is stored: creating and checking it, choosing between two copies, and importing
+// it.
 #include <cstring>
 
 #include "arch/global_data.h"
@@ -31,7 +32,7 @@ bool second_is_newer(u8 first, u8 second) {
 }  // namespace
 
 void env_set_default(const char *s, int flags) {
-  env_unread = Unread::kNothing;  // whoever asks for these variables wants them instead of the stored ones
+  env_unread = Unread::kNothing;  // the caller wants these variables instead of the stored ones
   if (s) {
     if (flags & HF_INTERACTIVE) puts(s);
     else printf("*** Warning - %s, using default environment\n\n", s);

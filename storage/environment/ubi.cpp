@@ -1,4 +1,4 @@
-// The environment on raw NAND flash: two copies, each an UBI volume.
+// The environment on raw NAND flash: two copies, each in a UBI volume of its own.
 #include "drivers/mtd/ubi/ubi.h"
 
 #include <cstring>
@@ -18,7 +18,8 @@ namespace {
 constexpr char kPartition[] = "UBI";
 constexpr const char *kVolume[] = {"qtarn_config", "qtarn_config_r"};
 
-// On the memory that the board started from, should others have a partition of that name, too. Null: it has none.
+// Returns the partition on the memory that the board booted from, because others may have one of the same name. Null if
+// there is none.
 mtd_info *find_own_partition() {
   mtd_probe_devices();
   for (mtd_info &mtd : mtd_devices())
@@ -26,8 +27,8 @@ mtd_info *find_own_partition() {
   return nullptr;
 }
 
-// UBI on the partition with the environment, as long as this lives. Then the user has his own again, and the file
-// system that he has mounted there.
+// Attaches UBI to the partition with the environment. The destructor attaches the user's former partition again, and
+// remounts the file system that was mounted there.
 class AttachedPartition {
  public:
   AttachedPartition() {
@@ -38,7 +39,7 @@ class AttachedPartition {
   }
   AttachedPartition(const AttachedPartition &) = delete;
   ~AttachedPartition() {
-    // They say when they fail.
+    // Both report errors themselves.
     if (former_ && !ubi_part_on(former_, former_offset_) && *mounted_) (void)cmd_ubifs_mount(mounted_);
   }
   explicit operator bool() const { return attached_; }
@@ -62,7 +63,7 @@ class AttachedPartition {
 void read_copies(EnvironmentCopies *copies) {
   copies->read([](int copy, environment_s *block) {
     int error = ubi_volume_read(kVolume[copy], block, kEnvironmentSize);
-    // There is no such volume, or a save was interrupted there.
+    // The volume doesn't exist, or saving to it was interrupted.
     return error == ENODEV || error == EBADF ? -ENOENT : -error;
   });
 }

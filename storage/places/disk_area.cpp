@@ -12,11 +12,11 @@
 namespace tarn::storage {
 namespace {
 
-constexpr lbaint_t kMostBlocks = 16384;  // between two looks at the watchdog
+constexpr lbaint_t kMostBlocks = 16384;  // per transfer, with schedule() in between
 
 int transfer_failed(ulong done) { return is_error(reinterpret_cast<void *>(done)) ? int(long(done)) : -EIO; }
 
-// Calls transfer(start, count, byte offset) for one range after another.
+// Splits a range of blocks into pieces, and calls transfer(start, count, byte offset) for each.
 template <class Transfer>
 int in_pieces(const blk_desc *device, lbaint_t start, lbaint_t count, Transfer transfer, lbaint_t most = kMostBlocks) {
   for (lbaint_t done = 0; done < count;) {
@@ -29,7 +29,7 @@ int in_pieces(const blk_desc *device, lbaint_t start, lbaint_t count, Transfer t
   return 0;
 }
 
-// Blocks that the device erases together; 0 when it can't say.
+// Returns how many blocks the device erases together, or 0 if that is unknown.
 lbaint_t erase_group(const blk_desc *device) {
   if (device->uclass_id != UCLASS_MMC) return 0;
   const mmc *card = mmc_get_mmc_dev(dev_get_parent(device->bdev));
@@ -94,7 +94,8 @@ int DiskArea::erase() {
   return err;
 }
 
-// Erasing takes whole groups. What lies outside the area stays untouched, even when the power fails.
+// Erases the complete groups in the area, and writes zeros to the rest of it. Blocks outside the area are never
+// changed, not even if the power fails.
 int DiskArea::erase_blocks() {
   lbaint_t group = erase_group(device_), end = start_ + count_;
   lbaint_t first = group ? (start_ + group - 1) / group * group : end, last = group ? end / group * group : end;

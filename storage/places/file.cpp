@@ -1,4 +1,4 @@
-// Images as files. The file system is opened for each access, as others may change it in between.
+// Images as files. The file system is opened for each access, because other code may change it in between.
 #include <algorithm>
 #include <cstring>
 
@@ -58,7 +58,7 @@ int File::write(u64 offset, ByteView piece) {
 }
 
 int File::finish(u64 size) {
-  if (!gathered_size_ && size) return 0;  // the last piece went out when the buffer was full
+  if (!gathered_size_ && size) return 0;  // the last piece was written when the buffer was full
   return size ? flush() : write_through(0, {});
 }
 

@@ -1,4 +1,4 @@
-// Images on raw flash: where the good blocks are, and what UBI wants.
+// Images on raw flash: skipping bad blocks, and the requirements of UBI.
 #include <algorithm>
 
 #include "common/dma/dma.h"
@@ -39,7 +39,7 @@ class OpenBlock {
   mtd_info *flash_;
   loff_t place_;
   u32 piece_;
-  u64 locked_ = 0;  // pieces, as bits
+  u64 locked_ = 0;  // a bit for each locked piece
   int error_ = 0;
 };
 
@@ -75,7 +75,7 @@ int FlashArea::begin(u64 size) {
   return !err && last == end() ? -ENOSPC : err;
 }
 
-// 0, or the error. -EAGAIN: the block was bad, which is now known.
+// Returns 0 or a negative error. -EAGAIN: the block was bad, and is now marked as such.
 int FlashArea::erase_block(u64 place) {
   OpenBlock open{flash_, place};
   if (open.error()) return open.error();
@@ -92,10 +92,10 @@ int FlashArea::erase_block(u64 place) {
   return err;
 }
 
-// Finds and erases the block that the image goes on in.
+// Finds and erases the block in which the image continues.
 int FlashArea::open_block(u64 number, u64 *place) {
   const u32 block = flash_->erasesize;
-  u64 told = start_;  // up to where the user knows of bad blocks
+  u64 told = start_;  // bad blocks before this offset have been reported
   int err;
   do {
     if ((err = find_block(number, place))) return err;
@@ -123,7 +123,7 @@ int FlashArea::write_pages(u64 place, ByteView pages) {
 int FlashArea::write_within(u64 place, ByteView piece) {
   OpenBlock open{flash_, place - place % flash_->erasesize};
   if (open.error()) return open.error();
-  constexpr size_t kShortest = 4096;  // memories that take single bytes would need an hour for each of them
+  constexpr size_t kShortest = 4096;  // if the page size is 1: writing single bytes would take far too long
   const u32 page = flash_->writesize;
   size_t whole = piece.size() - piece.size() % page;
   size_t step = content_ != kUbi ? whole : page > 1 ? page : kShortest;
@@ -137,11 +137,11 @@ int FlashArea::write_within(u64 place, ByteView piece) {
   return write_pages(place + whole, {last.get(), page});
 }
 
-// Puts a mark into the last good block, which is the last to be written or erased. Should it only refuse to be written,
-// one before it will do: images that don't reach so far are welcome all the same.
+// Marks the area as incomplete, so that UBI rejects it. The mark is in the last good block, which is written or erased
+// last. If that block can't be written, an earlier one is used: images that end before it can still be written.
 int FlashArea::mark_incomplete() {
   const ubi_ec_hdr mark = ubi_incomplete_mark();
-  int refusals_left = 4;  // with more it isn't the blocks that are to blame
+  int refusals_left = 4;  // after more failures, the blocks are not the cause
   int err = -ENOSPC;
   for (u64 place = end(); place > start_ && refusals_left;) {
     place -= flash_->erasesize;
@@ -184,12 +184,12 @@ int FlashArea::write(u64 offset, ByteView piece) {
   if (content_ == kUbi && !offset && !piece.empty())
     if (int err = mark_incomplete()) return err;
   int err = write_blocks(offset, piece);
-  // An image that is too long has taken the marked block, too.
+  // If the image was too long, it has overwritten the mark.
   if (err && content_ == kUbi) (void)mark_incomplete();
   return err;
 }
 
-// A block that can't be erased is marked, which is enough.
+// Erases all blocks from `place` on. Blocks that turn out to be bad are marked and skipped.
 int FlashArea::erase_from(u64 place) {
   for (; place < end(); place += flash_->erasesize) {
     int bad = mtd_block_isbad(flash_, loff_t(place));
@@ -204,7 +204,7 @@ int FlashArea::finish_step(u64 *done) {
   const u32 block = flash_->erasesize;
   const u64 number = (*done + block - 1) / block;
   u64 place;
-  if (content_ != kUbi || !*done) return 0;  // without an image the old one stays
+  if (content_ != kUbi || !*done) return 0;  // if nothing was written, the old image stays
   if (int err = find_block(number, &place)) return err;
   if (place == end()) return 0;
   int err = erase_block(place);

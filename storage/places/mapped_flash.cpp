@@ -7,7 +7,7 @@
 namespace tarn::storage {
 namespace {
 
-// Protected sectors open for as long as this exists. Only the loader's own marks change.
+// Lifts the protection of sectors while it exists. Only the loader's own marks are changed, not the chip.
 class OpenSectors {
  public:
   OpenSectors(flash_info_t &bank, ulong first, ulong last)
@@ -60,7 +60,7 @@ int MappedFlash::erase_sectors(ulong first, ulong last) {
   return flash_sect_erase(first, last) > 0 ? failed(-EIO, "could not erase flash") : 0;
 }
 
-// Sectors that an earlier piece has reached are erased already.
+// Erases the sectors that this piece reaches, except those that an earlier piece has already reached.
 int MappedFlash::write(u64 offset, ByteView piece) {
   if (piece.empty()) return 0;
   flash_info_t *bank = addr2info(address_);

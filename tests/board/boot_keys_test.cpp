@@ -1,4 +1,4 @@
-// The keys of the boot chain: burnt once, whole, and only after everything was checked.
+// The keys of the boot chain are burnt into fuses once, completely, and only after all checks.
 #include "tests/board/session.h"
 
 namespace tarn {
@@ -15,7 +15,7 @@ struct BootKeys : testing::Test {
   Session session = Session::booted();
 };
 
-TEST_F(BootKeys, AreBurntInTheOrderOfTheChain) {
+TEST_F(BootKeys, EachKeyIsBurntInItsByteOrder) {
   session.write_memory(0x90000000, "0123456789abcdefghijklmnopqrstuv");
   session.run_ok("vexakey read");
   expect("vexakey fuse -y 90000000", "OEM-KEY1 updated !\n");
@@ -32,7 +32,7 @@ TEST_F(BootKeys, AreBurntInTheOrderOfTheChain) {
   expect("vexakey list", "EDMK1 : Encryption/Decryption Master Key for FSBLA or M\n\tOTP364..367\n");
 }
 
-TEST_F(BootKeys, NothingIsBurntOfWhatIsNotWhole) {
+TEST_F(BootKeys, InvalidOrUnconfirmedKeysAreNotBurnt) {
   session.write_memory(0x90000000, std::string(32, '\0'));
   for (const char *command : {"vexakey fuse -y bffffff0", "vexakey fuse -y 0", "vexakey fuse -y 70000000",
                               "vexakey fuse -y 9000000g", "vexakey fuse -n 90000000"})
@@ -48,7 +48,7 @@ TEST_F(BootKeys, NothingIsBurntOfWhatIsNotWhole) {
   for (unsigned word = 144; word < 152; word++) EXPECT_EQ(fuse(word), 0u);
 }
 
-TEST_F(BootKeys, TheDeviceIsClosedOnce) {
+TEST_F(BootKeys, ClosingNeedsAKeyAndIsPossibleOnlyOnce) {
   expect("vexakey close -y", "Error: OEM-KEY1 not programmed!\n");
   EXPECT_EQ(fuse(18), 0u);
   session.write_memory(0x90000000, "0123456789abcdefghijklmnopqrstuv");
@@ -59,14 +59,14 @@ TEST_F(BootKeys, TheDeviceIsClosedOnce) {
   expect("vexakey close -y", "Error: already closed!\n");
 }
 
-TEST_F(BootKeys, AnOpenDeviceIsNotCalledClosed) {
+TEST_F(BootKeys, AFailureToCloseTheDeviceIsReported) {
   session.write_memory(0x90000000, "0123456789abcdefghijklmnopqrstuv");
   session.run_ok("vexakey fuse -y 90000000");
   session.board().bsec.lock(18);
   expect("vexakey close -y", "Error: can't update OTP 18\n");
 }
 
-TEST_F(BootKeys, HalfAKeyIsNotCalledAKey) {
+TEST_F(BootKeys, APartlyBurntKeyIsReportedAsAnError) {
   session.write_memory(0x90000000, "0123456789abcdefghijklmnopqrstuv");
   session.board().bsec.lock(150);
   expect("vexakey fuse -y 90000000", "Fuse OEM-KEY1 OTP 150 failed\n");

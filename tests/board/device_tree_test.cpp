@@ -5,8 +5,8 @@ namespace tarn {
 
 namespace {
 
-// Trees inside images are aligned to words only.
-TEST(DeviceTree, MovesFromAnyWord) {
+// Trees inside images may be aligned to only 4 bytes.
+TEST(DeviceTree, CanBeMovedWithFourByteAlignment) {
   Session session = Session::booted();
   session.run_ok("cp.b $fdtcontroladdr 90000004 20000");
   session.run_ok("fdt addr 90000004");

@@ -1,4 +1,5 @@
-// Files sent by ordinary programs over the console's line arrive intact, also when the line is bad.
+// Ordinary programs send files over the console's serial line. The files must arrive intact, even if the line has
+// errors.
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
@@ -21,7 +22,7 @@ struct Protocol {
 const Protocol kXmodem{"Xmodem", "loadx", "sx -q $1 <$2 >$2 2>/dev/null"};
 const Protocol kXmodem1k{"Xmodem1k", "loadx", "sx -q -k $1 <$2 >$2 2>/dev/null"};
 const Protocol kYmodem{"Ymodem", "loady", "sb -q $1 <$2 >$2"};
-// Its short checksum can miss two damages in one packet, so packets are not made long.
+// Kermit's short checksum can miss two errors in one packet, so packets are kept short.
 const Protocol kKermit{"Kermit", "loadb",
                        "kermit -Y -q -l $2 -C 'set carrier-watch off, set transfer display none, set prefixing all, "
                        "set file type binary, set send packet-length 250, send '$1', exit'"};
@@ -59,7 +60,7 @@ void expect_received(Session &session, const std::string &content) {
   auto expected = std::as_bytes(std::span{content});
   auto difference = std::ranges::mismatch(memory.first(content.size()), expected);
   EXPECT_EQ(difference.in2 - expected.begin(), ptrdiff_t(content.size())) << "the first different byte";
-  EXPECT_EQ(memory[content.size()], std::byte{0}) << "written behind the end";
+  EXPECT_EQ(memory[content.size()], std::byte{0}) << "written past the end";
 }
 
 void transfer(const Protocol &protocol, size_t size, const DisturbedCable::Disturb &disturb = {}) {
@@ -76,8 +77,8 @@ void transfer(const Protocol &protocol, size_t size, const DisturbedCable::Distu
   expect_received(session, content);
 }
 
-// A flash memory takes no plain stores, and only bytes that were erased.
-TEST(KermitTest, AFileForFlashMemoryIsProgrammedOrRefused) {
+// Flash memory can't be written with ordinary stores, and only erased bytes can be programmed.
+TEST(KermitTest, AFileIsWrittenToFlashOnlyIfItIsErased) {
   Session session = Session::booted({.hyperflash = true});
   auto send = [&](const std::string &content, const char *outcome) {
     TemporaryFile file{content};
@@ -99,12 +100,12 @@ TEST(KermitTest, AFileForFlashMemoryIsProgrammedOrRefused) {
 class DownloadTest : public testing::TestWithParam<Protocol> {};
 
 TEST_P(DownloadTest, FilesOfEverySizeArrive) {
-  // One or two characters of padding would be taken for data by X-Modem.
+  // None of these sizes needs only one or two characters of padding: X-Modem would take them for data.
   for (size_t size : {1, 125, 128, 129, 1021, 1024, 1025, 70000}) transfer(GetParam(), size);
 }
 
-// Bytes are lost and bits flipped, among them whole block headers; one damage in some thousand bytes.
-TEST_P(DownloadTest, ABadLineOnlyCostsTime) {
+// Bytes are lost and bits are flipped, about one in some thousand bytes, also in block headers.
+TEST_P(DownloadTest, FilesArriveIntactOverANoisyLine) {
   std::mt19937 random{1};
   transfer(GetParam(), 20000, [&](DisturbedCable::Direction direction, uint64_t number, uint8_t byte) {
     std::optional<uint8_t> arriving = byte;
@@ -131,7 +132,7 @@ TEST(XModemTest, CtrlCEndsTheWaitForASender) {
   }
 }
 
-// S-Records are plain text that needs no partner.
+// Converts a file to S-Records: plain text, which is sent without a protocol.
 std::string srec_cat(const std::string &path, const std::string &options) {
   std::string command = "srec_cat " + path + " -binary " + options + " -o - -motorola";
   FILE *pipe = popen(command.c_str(), "r");
@@ -155,7 +156,7 @@ TEST(SRecordTest, FilesArrive) {
   }
 }
 
-TEST(SRecordTest, ADamagedLineEndsIt) {
+TEST(SRecordTest, ADamagedRecordAbortsTheDownload) {
   Session session = Session::booted();
   session.type("loads\n");
   session.expect("Ready for S-Record download ...\r\n");

@@ -1,4 +1,4 @@
-// Errors that the loader cannot survive: it says what happened and resets the board.
+// Errors that the loader cannot survive: it prints a message and resets the board.
 #include <cstdlib>
 
 #include "tests/board/session.h"
@@ -7,8 +7,8 @@ namespace tarn {
 
 namespace {
 
-// Before the first address of the RAM there is nothing that the dump could show.
-TEST(CrashDump, EndsWhereMemoryBegins) {
+// The dump shows the code before the fault, but there is no memory before the start of RAM.
+TEST(CrashDump, DoesNotReadBelowTheStartOfRam) {
   Session session = Session::booted();
   session.type("go 80000000\r");
   session.expect("Code: (");
@@ -22,7 +22,8 @@ TEST(FatalError, PanicSaysWhyAndResetsTheBoard) {
   EXPECT_EQ(session.run_to_end(), Session::End::kReset);
 }
 
-// The libraries linked into the loader use the register that holds the address of its global data.
+// Libraries may change x18, which otherwise has the address of the loader's global data. Their stack check must restore
+// it before it can print a message.
 TEST(FatalError, DamagedStackInALibrary) {
   Session session = Session::booted();
   constexpr std::string_view kLabel = "reloc off   = ";

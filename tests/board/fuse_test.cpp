@@ -24,8 +24,9 @@ TEST(Fuses, AreReadProgrammedAndOverridden) {
   EXPECT_EQ(session.run_command("fuse sense 0 60"), "Sensing bank 0:\n\nWord 0x0000003c: 00000007\n");
 }
 
-// The secure firmware may leave a copy of them in memory, also in some that the loader can't read from the start.
-TEST(Fuses, HaveAMirrorInMemory) {
+// The secure firmware may leave a copy of the fuses in memory. In a "no-map" region, the loader only finds it if the
+// region is above the loader's image, where all memory is mapped until relocation.
+TEST(Fuses, AreReadFromTheFirmwaresCopyInMemory) {
   Bytes mirror(2056);
   const uint32_t magic = 0x42534543, value = 0x5a;
   memcpy(mirror.data(), &magic, 4);
@@ -45,11 +46,11 @@ TEST(Fuses, HaveAMirrorInMemory) {
     EXPECT_EQ(session.run_command("fuse read 0 60"),
               std::string("Reading bank 0:\n\nWord 0x0000003c: ") + (found ? "0000005a\n" : "00000000\n"));
     session.run_command("fuse prog -y 0 60 5");
-    EXPECT_EQ(session.board().bsec.read_fuse(60), found ? 0u : 5u) << "a copy is for reading only";
+    EXPECT_EQ(session.board().bsec.read_fuse(60), found ? 0u : 5u) << "the copy must only be used for reading";
   }
 }
 
-TEST(Fuses, OutliveThePower) {
+TEST(Fuses, KeepProgrammedValuesAfterAPowerCycle) {
   Session session = Session::booted();
   session.run_command("fuse prog -y 0 60 5");
   session.run_command("fuse override 0 61 9");
@@ -66,7 +67,7 @@ TEST(Fuses, LockedWordAndWrongBankAreErrors) {
   EXPECT_NE(session.run_command("fuse read 1 0").find("wrong value for bank 1"), std::string::npos);
 }
 
-TEST(Fuses, MistypedNumbersBurnNothing) {
+TEST(Fuses, MistypedNumbersProgramNothing) {
   Session session = Session::booted();
   for (const char *command : {"fuse prog -y 0 60 100000001", "fuse prog -y 0 0x10000003c 1", "fuse prog -y 0 60 1g",
                               "fuse prog -y 0 60 1 2 zz", "fuse override 0 60 1 2 zz"})
@@ -75,7 +76,7 @@ TEST(Fuses, MistypedNumbersBurnNothing) {
   EXPECT_NE(session.run_command("fuse read 0 60").find("3c: 00000000"), std::string::npos);
 }
 
-TEST(Fuses, ProgrammingAsksForEveryWord) {
+TEST(Fuses, ProgrammingEachWordNeedsConfirmation) {
   Session session = Session::booted();
   session.type("fuse prog 0 62 1 2\n");
   session.expect("Really perform this fuse programming? <y/N>");

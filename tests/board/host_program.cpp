@@ -1,4 +1,3 @@
-// See host_program.h.
 #include "tests/board/host_program.h"
 
 #include <algorithm>
@@ -69,7 +68,7 @@ bool HostProgram::ended() {
 
 bool HostProgram::finished() {
   if (!ended() || next_ < count_) return false;
-  fill();  // its last words may still be on the line
+  fill();  // the program may have written something just before it ended
   return next_ == count_;
 }
 
@@ -85,7 +84,7 @@ void HostProgram::fill() {
 bool HostProgram::has_byte() {
   if (next_ < count_) return true;
   flush();
-  constexpr unsigned kLooksPerCall = 64;  // each costs a system call
+  constexpr unsigned kLooksPerCall = 64;  // each look takes a system call
   if (count_ == 0 && looks_++ % kLooksPerCall != 0) return false;
   fill();
   return next_ < count_;

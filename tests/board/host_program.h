@@ -1,4 +1,4 @@
-// A program of the host at the other end of the serial cable, on a pseudo terminal.
+// A program on the host that is connected to the board's console by a pseudo terminal.
 #pragma once
 
 #include <array>
@@ -13,7 +13,7 @@ namespace tarn {
 
 class HostProgram : public simboard::SerialPeer {
  public:
-  // Throws when it cannot be started. A program that takes longer than `patience` is ended.
+  // Throws if the program can't be started. Kills it if it runs longer than `patience`.
   explicit HostProgram(std::vector<std::string> arguments, std::chrono::seconds patience = std::chrono::seconds(60));
   ~HostProgram() override;
 
@@ -22,9 +22,9 @@ class HostProgram : public simboard::SerialPeer {
   void put_byte(uint8_t byte) override;
 
   bool ended();
-  bool finished();    // ended, and everything it has sent was taken
-  int exit_status();  // of the ended program; 128 + signal when it was ended by one
-  // Gives the program real time, until it sends something. False when there is nobody left to wait for.
+  bool finished();    // ended, and all its output was taken
+  int exit_status();  // 128 + signal if a signal has ended it
+  // Waits in real time, at most `ahead`, until the program sends something. Returns false if it has ended.
   bool wait(simboard::Nanoseconds ahead);
 
  private:
@@ -33,7 +33,8 @@ class HostProgram : public simboard::SerialPeer {
 
   pid_t process_ = -1;
   int terminal_ = -1;
-  int program_side_ = -1;  // kept open: a line that nobody has opened yet is silent, not broken
+  // Kept open: otherwise, reading terminal_ would fail until the program has opened its end.
+  int program_side_ = -1;
   int status_ = -1;
   std::chrono::steady_clock::time_point deadline_;
   std::array<uint8_t, 4096> input_;

@@ -1,4 +1,4 @@
-// DRAM below the loader is shared with the secure firmware. All of it is usable, save for the firmware's own part.
+// DRAM below the loader is shared with the secure firmware. All of it is usable, except for the firmware's own part.
 #include "tests/board/session.h"
 
 namespace tarn {
@@ -15,7 +15,7 @@ Bytes pattern(size_t size) {
   return bytes;
 }
 
-// An arm64 kernel that wants to run at the start of memory.
+// An arm64 kernel that must run at the start of memory.
 Bytes kernel(uint64_t size) {
   Bytes image = pattern(size);
   uint64_t header[8] = {0xd503201fd503201f, 0x80000, size, 0, 0, 0, 0, 0x644d5241};
@@ -38,7 +38,7 @@ TEST(LowMemory, KernelAndRamdiskMoveThere) {
   session.write_memory(kKernel, image);
   session.write_memory(kRamdisk, ramdisk);
   session.write_memory(kTree, session.board().options().tree);
-  session.run_command("setenv initrd_high 84800000");  // the highest place below it is the firmware's
+  session.run_command("setenv initrd_high 84800000");  // the memory just below that is reserved
   session.board().cpu.stop_at_handover(true);
   session.type("booti 90000000 96000000:1400000 95800000\r");
   ASSERT_EQ(session.run_to_end(), Session::End::kHandover) << session.transcript();
@@ -77,16 +77,16 @@ TEST(LowMemory, CommandsReachIt) {
   EXPECT_EQ(session.board().cpu.exceptions_taken(), 0u);
 }
 
-// What a debugger or an earlier stage has left there.
-TEST(LowMemory, ContentsOfOthersAreFound) {
+TEST(LowMemory, DataLeftByEarlierStagesCanBeUsed) {
   Session session = Session::booted();
   constexpr uint64_t kBorder = 0x88000000;
   session.write_memory(kBorder - 64, session.board().options().tree);
   EXPECT_NE(session.run_ok("fdt addr 87ffffc0; fdt print / compatible").find("compatible = "), std::string::npos);
 }
 
-// Wherever it lies: the processor may touch by chance whatever is mapped.
-TEST(LowMemory, RegionsOfOthersAreNeverMapped) {
+// Regions with "no-map" must not be mapped at any address, because the processor may access all mapped memory
+// speculatively.
+TEST(LowMemory, NoMapRegionsAreNeverMapped) {
   Session session{{.tree = board_tree_with(R"(reserved-memory {
     a@87fff000 { reg = <0 0x87fff000 0 0x2000>; no-map; };
     b@a0000000 { reg = <0 0xa0000000 0 0x40000000>; no-map; }; };)")}};
@@ -98,8 +98,8 @@ TEST(LowMemory, RegionsOfOthersAreNeverMapped) {
     session.run_ok(std::string("mw ") + address + " 1; md " + address + " 1");
 }
 
-// Trees that leave the loader no proper place, or whose regions overlap: the board starts all the same.
-TEST(LowMemory, OddRegionsDontStopTheBoard) {
+// The board must start even if reserved regions overlap, or leave no suitable memory for the loader.
+TEST(LowMemory, UnusualReservedRegionsDontStopTheBoard) {
   for (const char *regions : {"a@b0000000 { reg = <0 0xb0000000 0 0x8000000>; };"
                               "b@b4000000 { reg = <0 0xb4000000 0 0xc000000>; no-map; };",
                               "a@8a000000 { reg = <0 0x8a000000 0 0x36000000>; no-map; };",
@@ -129,7 +129,7 @@ TEST(LowMemory, DownloadsArriveThere) {
   session.expect("Cannot overwrite reserved area (82000000..82000001)");
 }
 
-// The senders are told to stop, and the board goes on.
+// The sender is told to stop, and the prompt returns.
 TEST(LowMemory, BinaryDownloadsStopBeforeTheFirmware) {
   Session session = Session::booted();
   session.type("loadx 81fffff0\r");

@@ -7,7 +7,7 @@ namespace tarn {
 
 namespace {
 
-TEST(MemoryTest, ShownPageByPage) {
+TEST(MemoryTest, MdContinuesWhereItEnded) {
   Session session = Session::booted();
   session.write_memory(0x90000000, "The first sixteenand the rest...");
   EXPECT_EQ(session.run_command("md.b 90000000 10"),
@@ -17,7 +17,7 @@ TEST(MemoryTest, ShownPageByPage) {
             "Base Address: 0x00001000\n90000000: 6854" + std::string(37, ' ') + "Th\nBase Address: 0x00000000\n");
 }
 
-TEST(MemoryTest, ChangedStepByStep) {
+TEST(MemoryTest, MmAndMwChangeMemory) {
   Session session = Session::booted();
   session.type("mm.w 90000000\r1234\r\r-\r56789\rq\r");
   session.expect(Session::kPrompt);
@@ -27,20 +27,20 @@ TEST(MemoryTest, ChangedStepByStep) {
   EXPECT_EQ(session.word(0x90000020), 0u);
 }
 
-TEST(MemoryTest, CopiedAndCompared) {
+TEST(MemoryTest, CpCopiesAndCmpCompares) {
   Session session = Session::booted();
   session.run_ok("random 90000000 103 1234");
   session.run_ok("cp.b 90000000 90000010 103");
   session.run_ok("random 90001000 103 1234");
   EXPECT_EQ(session.run_ok("cmp.b 90000010 90001000 103"), "Total of 259 byte(s) were the same\n")
-      << "areas overlapped";
+      << "the copied areas overlapped";
   session.run_ok("mw.l 90001008 1; mw.l 90000018 2");
   EXPECT_EQ(session.run_command("cmp 90000010 90001000 4; echo $?"),
             "word at 0x90000018 (0x02) != word at 0x90001008 (0x01)\nTotal of 2 word(s) were the same\n1\n");
   EXPECT_EQ(session.run_command("cp 90000000 90001000 0; echo $?"), "Zero length ???\n1\n");
 }
 
-TEST(MemoryTest, Tested) {
+TEST(MemoryTest, MtestTestsTheGivenRange) {
   Session session = Session::booted();
   std::string report = session.run_ok("mtest 90000000 90000100 5 2");
   EXPECT_TRUE(report.ends_with("\nTested 2 iteration(s) with 0 errors.\n")) << report;
@@ -48,7 +48,7 @@ TEST(MemoryTest, Tested) {
   EXPECT_TRUE(session.run_command("mtest 2 1").starts_with("Refusing to do empty test\n"));
 }
 
-TEST(MemoryTest, LongPropertiesCanBeInterrupted) {
+TEST(MemoryTest, PrintingLongPropertiesCanBeInterrupted) {
   Session session = Session::booted();
   std::vector<char> tree(17 << 20), value(16 << 20);
   ASSERT_EQ(fdt_create_empty_tree(tree.data(), int(tree.size())), 0);
@@ -61,8 +61,8 @@ TEST(MemoryTest, LongPropertiesCanBeInterrupted) {
   session.expect(Session::kPrompt, kSecond);
 }
 
-// Only the commands for single accesses follow any address, as they are for looking at registers, too.
-TEST(MemoryTest, MistypedAddressesAreRefused) {
+// Only the commands for single accesses accept any address, because they are also used for registers.
+TEST(MemoryTest, InvalidAddressesAreRejected) {
   Session session = Session::booted();
   session.run_ok("fdt move $fdtcontroladdr 90000000 8000");
   for (const char *command : {"booti 50000000",
@@ -105,8 +105,8 @@ TEST(MemoryTest, MistypedAddressesAreRefused) {
   EXPECT_EQ(session.board().cpu.exceptions_taken(), 0u);
 }
 
-// Who looks at hardware learns from the crash that nothing answers there.
-TEST(MemoryTest, SingleAccessesGoAnywhere) {
+// Users who examine hardware learn from the crash that there is nothing at the address.
+TEST(MemoryTest, SingleAccessesAreUncheckedAndMayCrash) {
   for (const char *command :
        {"md 0 1", "mm 0", "mw 0 1", "cp.b 0 90000000 10", "cp.b 90000000 0 10", "cmp 90000000 0 10", "loop 0 1",
         "itest *0 == 0", "setexpr x *0", "crc32 0 10", "md 60000000 1", "md c0000000 1"}) {
@@ -117,8 +117,8 @@ TEST(MemoryTest, SingleAccessesGoAnywhere) {
   }
 }
 
-// Data that tell their end themselves can lack it.
-TEST(MemoryTest, TextsEndWithTheMemory) {
+// Data may lack its end mark: commands must stop at the end of memory.
+TEST(MemoryTest, UnterminatedStringsEndAtTheEndOfMemory) {
   Session session = Session::booted();
   session.run_ok("mw.b bfffff00 55 100");
   const std::string import = session.run_command("env import -t bfffff00");
@@ -128,8 +128,8 @@ TEST(MemoryTest, TextsEndWithTheMemory) {
   EXPECT_EQ(session.board().cpu.exceptions_taken(), 0u);
 }
 
-// Whatever a command fetches or makes, it must not put it into the running loader or into peripherals.
-TEST(MemoryTest, DataStaysWhereMemoryIsFree) {
+// Commands must not write data to the running loader or to peripherals.
+TEST(MemoryTest, DataNeverOverwritesTheLoaderOrPeripherals) {
   Session session = Session::booted({.spi_nor = true});
   session.run_ok("i2c dev 0");
   session.run_ok("sf probe");
@@ -150,8 +150,8 @@ TEST(MemoryTest, DataStaysWhereMemoryIsFree) {
   EXPECT_EQ(session.board().cpu.exceptions_taken(), 0u);
 }
 
-// Who reserves memory, or shows a picture, wants something to be put there.
-TEST(MemoryTest, DataMayGoToReservedMemory) {
+// Reserved regions and the frame buffer are there to be written to.
+TEST(MemoryTest, DataMayBeWrittenToReservedRegions) {
   Session session{{.tree = board_tree_with("reserved-memory { a@98000000 { reg = <0 0x98000000 0 0x10000>; }; };")}};
   session.boot_to_prompt();
   for (const char *place : {"97ffff00", "98000000", "9800ff00", "bfa00000"})
@@ -160,7 +160,7 @@ TEST(MemoryTest, DataMayGoToReservedMemory) {
 
 TEST(MemoryTest, UnpackingStopsBeforeTheLoader) {
   Session session = Session::booted();
-  // A stored block of 64 KiB less one, again and again: a packed file that grows into whatever follows.
+  // A compressed file without an end: stored blocks of 65535 bytes, which would overwrite whatever follows.
   std::string packed("\x1f\x8b\x08\0\0\0\0\0\0\3", 10), block("\0\xff\xff\0\0", 5);
   for (int i = 0; i < 40; i++) packed += block + std::string(0xffff, '\0');
   session.write_memory(0x90000000, packed);
@@ -172,7 +172,7 @@ TEST(MemoryTest, UnpackingStopsBeforeTheLoader) {
   std::snprintf(place, sizeof place, "%llx", (unsigned long long)(loader - (1 << 20)));
   for (std::string size : {"", " 1000000"})
     EXPECT_EQ(session.run_command("unzip 90000000 " + std::string(place) + size), "Error: inflate() returned -5\n")
-        << "no more room";
+        << "there is no more space";
 }
 
 }  // namespace

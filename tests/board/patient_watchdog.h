@@ -1,4 +1,4 @@
-// Tells how well the firmware serves its watchdog.
+// Measures how regularly the loader services its watchdog.
 #pragma once
 
 #include <algorithm>
@@ -8,7 +8,7 @@
 
 namespace tarn {
 
-// A watchdog in the secure firmware that remembers how long it ever had to wait.
+// A watchdog in the secure firmware that never resets the board, but records the longest time it wasn't serviced.
 class PatientWatchdog : public simboard::SecureService {
  public:
   explicit PatientWatchdog(const simboard::Clock &clock) : clock_(clock) {}
@@ -38,7 +38,8 @@ class PatientWatchdog : public simboard::SecureService {
   Nanoseconds served_ = 0;
 };
 
-// For the device tree: it wants to be served each millisecond.
+// The watchdog's device tree node. The loader services a watchdog four times in `hw_margin_ms`, so this one every
+// millisecond.
 constexpr char kPatientWatchdogNode[] =
     "wdt { compatible = \"arm,smc-wdt\"; arm,smc-id = <0x82003d07>; q-tarn,autostart; hw_margin_ms = <4>; };";
 

@@ -1,4 +1,3 @@
-// See session.h.
 #include "tests/board/session.h"
 
 #include <algorithm>
@@ -23,7 +22,7 @@ struct Session::Saved {
 
 namespace {
 
-// A loop that computes without end must not occupy the machine for the whole virtual time.
+// Ends endless loops, which would take much too long to reach the limit of virtual time.
 constexpr uint64_t kMostInstructions = 6'000'000'000;
 
 BoardOptions with_defaults(BoardOptions options) {
@@ -87,7 +86,7 @@ std::shared_ptr<Session::Saved> Session::save() {
 
 Session Session::booted(BoardOptions options) {
   constexpr size_t kKept = 6;
-  static std::list<std::pair<BoardOptions, std::shared_ptr<Saved>>> boards;  // the latest first
+  static std::list<std::pair<BoardOptions, std::shared_ptr<Saved>>> boards;  // most recently used first
   options = with_defaults(std::move(options));
   auto found =
       std::ranges::find_if(boards, [&](auto &board) { return !board.second->in_use && board.first == options; });
@@ -96,7 +95,7 @@ Session Session::booted(BoardOptions options) {
   } else {
     Session first(options);
     first.boot_to_prompt();
-    // The prompt is complete when the firmware begins to wait for a key.
+    // Saves the state in which the firmware waits for a key, shortly after it has printed the prompt.
     first.run_for(simboard::kMillisecond);
     boards.emplace_front(options, first.save());
     if (boards.size() > kKept) boards.pop_back();
@@ -175,7 +174,7 @@ std::string Session::read_until(std::string_view text, Nanoseconds patience) {
 }
 
 void Session::boot_to_prompt() {
-  // The countdown may be switched off; then the key is an empty character in the command line, taken back by Ctrl-C.
+  // If the countdown is disabled, the prompt appears without it, and no key is needed.
   console_.awaited = "Hit any key";
   auto ready = [&] {
     return console_.output.find("Hit any key", console_.read) != std::string::npos ||
@@ -193,7 +192,7 @@ std::string Session::run_command(std::string_view command, Nanoseconds patience)
   size_t echo_end = output.find('\n');
   output.erase(0, echo_end == std::string::npos ? output.size() : echo_end + 1);
   if (output.ends_with(kPrompt)) output.erase(output.size() - kPrompt.size());
-  // The firmware's question for the size of the terminal, which nobody sees.
+  // Removes the firmware's query for the terminal's size, which terminals don't display.
   constexpr std::string_view question = "\0337\033[r\033[999;999H\033[6n\0338";
   if (size_t place = output.find(question); place != std::string::npos) output.erase(place, question.size());
   return output;

@@ -35,15 +35,15 @@ class Session {
  public:
   static constexpr std::string_view kPrompt = "VEXOR> ";
 
-  // Switches a board on. Image and tree default to those of this build. `prepare` may add peripherals or change the
-  // earlier stage's work before the first instruction.
+  // Switches a board on. Image and tree default to those of this build. `prepare` runs before the first instruction: it
+  // may add peripherals or change what the earlier boot stage has set up.
   explicit Session(BoardOptions options = {}, const std::function<void(Board &)> &prepare = {});
-  // A board that waits at its first prompt. Boards with equal options start from one saved state.
+  // Returns a session on a board at its first prompt. Boards with equal options start from the same saved state.
   static Session booted(BoardOptions options = {});
-  // Goes on where a board was saved, for which only one session at a time can be in progress.
+  // Continues from a saved state, which only one session at a time can use.
   struct Saved;
   explicit Session(std::shared_ptr<Saved> saved);
-  // Ends this session, of a board that was switched on for it.
+  // Saves the board's state and ends this session. Only for a session that has switched on its own board.
   std::shared_ptr<Saved> save();
   ~Session();
   Session(const Session &) = delete;
@@ -51,19 +51,19 @@ class Session {
 
   Board &board() { return *board_; }
 
-  // Runs until the console has printed `text` after what was read before, and returns everything up to and with it.
-  // Fails the test when that does not happen in the virtual time given, or when the board switches itself off.
+  // Runs until the console has printed `text` after what was read before. Returns the output up to and including
+  // `text`. Fails the test if `text` doesn't appear within the given virtual time, or if the board switches itself off.
   std::string read_until(std::string_view text, Nanoseconds patience = 60 * kSecond);
   void expect(std::string_view text, Nanoseconds patience = 60 * kSecond) { read_until(text, patience); }
-  // The first character comes a moment later, as from a person who has read what was expected; the others as fast as
-  // the firmware takes them.
+  // Types text at the console. The first character comes after a short reaction time, as from a person who has read
+  // what was expected, the others as fast as the firmware takes them.
   void type(std::string_view text);
 
-  // From power-on to the prompt, through the countdown.
+  // Runs from power-on to the prompt, and stops the countdown by a key.
   void boot_to_prompt();
-  // Types a command at the prompt; returns what it printed, with plain line ends, without its echo and the next prompt.
+  // Types a command at the prompt. Returns its output without the echo, the next prompt, and carriage returns.
   std::string run_command(std::string_view command, Nanoseconds patience = 60 * kSecond);
-  // The same, for a command that must succeed (the shell's "$?" is 0).
+  // Like run_command(), but fails the test if the command fails (the shell's "$?" isn't 0).
   std::string run_ok(std::string_view command, Nanoseconds patience = 60 * kSecond);
 
   // Types a command that must break a rule of the hardware, and returns the board's report.
@@ -75,7 +75,8 @@ class Session {
   // Runs until the firmware resets or switches off the board or enters an operating system.
   End run_to_end(Nanoseconds patience = 60 * kSecond);
   void restart() { board_->start(simboard::Reset::kSystem); }
-  // Power off and on again, at this very instruction: RAM and backup registers are lost, fuses and media stay.
+  // Switches the power off and on again at the current instruction: RAM and backup registers are lost, fuses and media
+  // keep their contents.
   void cycle_power();
   unsigned resets() const { return resets_; }
 
@@ -89,11 +90,11 @@ class Session {
   // Everything printed since power-on (or since the saved state), carriage returns included.
   const std::string &transcript() const { return console_.output; }
 
-  // Connects a program of the host to the console, lets both run until the program ends, and gives back the console.
-  // What the board has printed beyond the last text read is still on the line for it.
-  // The program talks through its standard input and output, or opens the terminal itself: "{tty}" in an argument
-  // becomes its path.
-  // Returns its exit status. `cable`, if given, may damage or drop what passes.
+  // Connects a program of the host to the console in place of this session, and runs both until the program ends. The
+  // program first gets the board's output that this session hasn't read yet.
+  // It uses its standard input and output, or opens the terminal itself: "{tty}" in an argument is replaced by the
+  // terminal's path.
+  // `cable`, if given, may damage or drop bytes on the way. Returns the program's exit status.
   int run_host_program(const std::vector<std::string> &arguments,
                        const std::function<SerialPeer &(SerialPeer &)> &cable = {});
 
@@ -121,16 +122,16 @@ class Session {
   bool powered_ = true;
 };
 
-// The board's device tree with more in its root node, in the source form of dtc.
+// Returns the board's device tree with `nodes`, in dtc's source format, added to the root node.
 Bytes board_tree_with(const std::string &nodes);
-// The same after some "fdtput" commands, given without the file's name.
+// Returns the board's device tree, changed by "fdtput" commands, which are given without the file name.
 Bytes changed_board_tree(const std::vector<std::string> &changes);
 
-// What a program of the host prints.
+// Runs a shell command on the host, and returns what it prints.
 std::string output_of(const std::string &command);
 
-// A cable that can be disturbed: `disturb` sees every byte with its number and direction and returns what arrives,
-// or nothing when the byte is lost.
+// A cable that can damage or lose bytes: `disturb` gets every byte with its direction and number, and returns the byte
+// that arrives, or nothing if it is lost.
 class DisturbedCable : public SerialPeer {
  public:
   enum class Direction { kToBoard, kFromBoard };

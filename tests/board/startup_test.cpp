@@ -1,5 +1,5 @@
-// The board starts: every way in which the earlier boot stage may enter the loader leads to the prompt, and the loader
-// ends the board as it is told.
+// Start-up: however the earlier boot stage enters the loader, the board reaches the prompt. Also resets, power-off and
+// crashes.
 #include <algorithm>
 
 #include "simboard/soc/system/tamp.h"
@@ -17,7 +17,7 @@ struct Entry {
   const char *ram;
 };
 
-// As much as the loader takes at the top of memory, or on its early heap.
+// Returns random data to fill the memory that the loader uses at the top of RAM or for its early heap.
 Bytes rubbish(size_t size) {
   Bytes bytes(size);
   uint32_t random = 1;
@@ -59,8 +59,8 @@ TEST(Startup, RelocatesItselfToTheTopOfMemory) {
   Session session = Session::booted();
   uint64_t pc = session.board().cpu.pc();
   EXPECT_GT(pc, simboard::kRamBase + 960 * kMiB);
-  // A device tree may be appended to the file: that is where the image's head says it ends, and the cleared data
-  // begins.
+  // A device tree may be appended to the file. So the image must end where its header says, and zero-initialised data
+  // must start there.
   EXPECT_EQ(session.word(simboard::kLoaderAddress + 0x10), session.board().options().image.size());
   EXPECT_EQ(session.word(simboard::kLoaderAddress + 0x18), session.board().options().image.size());
   // The copy keeps the link address that it was built for.
@@ -108,14 +108,14 @@ TEST(Startup, PoweroffSwitchesTheBoardOff) {
   EXPECT_EQ(session.run_to_end(), Session::End::kPowerOff);
 }
 
-TEST(Startup, FirmwareThatRefusesIsReported) {
+TEST(Startup, FailedPoweroffAndResetAreReported) {
   Session session = Session::booted({.psci = PsciVersion::kRefusing});
   EXPECT_NE(session.run_command("poweroff").find("Power off not supported on this platform"), std::string::npos);
   session.type("reset\n");
   session.expect("System reset not supported on this platform");
 }
 
-// Functions and source files, the inlined ones first, of an address that the loader has printed.
+// Returns the functions and source files of an address that the loader has printed, inlined functions first.
 std::string place_of(std::string_view address) {
   return output_of("aarch64-linux-gnu-addr2line -f -C -i -e " BUILD_DIRECTORY "/q-tarn.elf " + std::string(address));
 }
@@ -126,7 +126,7 @@ std::string after(const std::string &text, std::string_view label, size_t length
   return at == std::string::npos ? "0" : text.substr(at + label.size(), length);
 }
 
-// A crash names the place by addresses that can be looked up in the program with symbols, and ends in a reset.
+// A crash prints addresses that can be looked up in the program with symbols, and resets the board.
 TEST(Startup, CrashIsDumpedAndResetsTheBoard) {
   for (int level : {1, 2, 3}) {
     Session session = Session::booted({.exception_level = level});
@@ -139,13 +139,13 @@ TEST(Startup, CrashIsDumpedAndResetsTheBoard) {
     std::string instructions = output_of("aarch64-linux-gnu-objdump -d --start-address=0x" + after(dump, "elr: ", 16) +
                                          " " BUILD_DIRECTORY "/q-tarn.elf | head -n 8");
     EXPECT_NE(instructions.find(after(dump.substr(dump.find("Code: ")), "(", 8)), std::string::npos) << dump;
-    if (level < 3) {  // at level 3 there is no firmware to ask
+    if (level < 3) {  // at level 3, there is no firmware to ask for a reset
       EXPECT_EQ(session.run_to_end(), Session::End::kReset);
     }
   }
 }
 
-// A step that fails is named by its address in the program, and nothing runs after it.
+// If a start-up step fails, its address in the program is printed, and nothing runs after it.
 TEST(Startup, AFailingStepStopsTheBoard) {
   Session session({.tree = board_tree_with("/delete-node/ memory@80000000;")});
   std::string printed = session.read_until("### ERROR ### Please RESET the board ###");
@@ -157,7 +157,7 @@ TEST(Startup, AFailingStepStopsTheBoard) {
   EXPECT_EQ(session.transcript().size(), length + 2);  // the end of the line
 }
 
-// Who adapts a device tree learns which node stops the start, even if it is wanted before there is a console.
+// If a device tree node stops the start, its name is printed, even if the node is needed before there is a console.
 TEST(Startup, NodesThatStopTheStartAreNamed) {
   const char *two_names = "compatible = \"regulator-fixed\"; regulator-name = \"3V3\"; bootph-all;";
   const std::pair<std::string, std::string> cases[] = {
@@ -176,21 +176,20 @@ TEST(Startup, NodesThatStopTheStartAreNamed) {
   }
 }
 
-// The earlier stage leaves how the board was started in a register that survives a reset; the loader acts on a forced
-// mode once and clears it.
-TEST(Startup, ForcedModeIsTakenOnce) {
+// The earlier boot stage stores how the board was started in a register that survives a reset. The loader obeys a
+// forced mode once, and clears it.
+TEST(Startup, AForcedBootModeIsUsedOnce) {
   constexpr uint64_t kBootContext = simboard::Tamp::kBase + simboard::Tamp::kBootContext;
   Session session({.presets = {{kBootContext, 0xabcd6001}}});
   session.expect("Enter fastboot!");
   session.expect("configured in usb2 mode");
-  session.type("\x03");  // no host wants anything
+  session.type("\x03");  // there is no host
   session.boot_to_prompt();
   EXPECT_EQ(session.run_command("printenv boot_device"), "boot_device=usb\n");
   EXPECT_EQ(session.board().tamp.read(simboard::Tamp::kBootContext, 4), 0xabcd6000u);
 }
 
-// A peripheral that the firewall keeps for the secure world is not offered; one whose semaphore another processor holds
-// is there, but cannot be used.
+// A peripheral that the firewall keeps for the secure world must not become a device.
 TEST(Startup, FirewalledPeripheralsAreNotTouched) {
   constexpr uint64_t kSecure = simboard::Rifsc::kBase + 0x10;
   constexpr unsigned kUsart6 = 36;
@@ -201,7 +200,7 @@ TEST(Startup, FirewalledPeripheralsAreNotTouched) {
   EXPECT_EQ(closed.run_command("dm tree").find("serial@40220000"), std::string::npos);
 }
 
-TEST(Startup, ModuleVariantPrunesTheTree) {
+TEST(Startup, TheModuleVariantSetsTheMemorySize) {
   Session session({.presets = {{simboard::Tamp::kBase + simboard::Tamp::kVariantA, 0x00304331}}});  // '1', 'C', '0'
   session.boot_to_prompt();
   EXPECT_NE(session.transcript().find("512 MiB"), std::string::npos) << session.transcript();

@@ -1,5 +1,5 @@
-// A program that becomes the operating system: it ends the boot services, overwrites all memory that is its own from
-// then on, and goes on calling the run-time services.
+// Acts as an operating system: ends the boot services, overwrites all memory that the firmware no longer needs, and
+// goes on calling the run-time services.
 #include "efi/api/boot_services.h"
 #include "efi/api/runtime_services.h"
 #include "efi/api/system_table.h"
@@ -12,7 +12,7 @@ efi_system_table *table;
 alignas(64) u8 map[16384];
 size_t map_size, descriptor_size;
 
-// The console's port, which still works as the loader has set it.
+// Prints on the console's serial port, which keeps the loader's settings.
 void say(const char *text) {
   constexpr u64 kStatus = 0x400e001c, kData = 0x400e0028;
   constexpr u32 kEmpty = 1 << 7;
@@ -43,13 +43,13 @@ bool end_boot_services(efi_handle_t image) {
 
 bool belongs_to_firmware(u32 type) { return type == EFI_RUNTIME_SERVICES_CODE || type == EFI_RUNTIME_SERVICES_DATA; }
 
-// This program is all that is loaded, so its type tells where it is.
+// Memory of type EFI_LOADER_CODE is this program itself: nothing else was loaded.
 void overwrite_memory() {
   for (size_t i = 0; i < map_size; i += descriptor_size) {
     auto &range = *reinterpret_cast<efi_mem_desc *>(map + i);
     if (belongs_to_firmware(range.type) || range.type == EFI_LOADER_CODE || range.type == EFI_RESERVED_MEMORY_TYPE ||
         range.type == EFI_CONVENTIONAL_MEMORY)
-      continue;  // what was never used holds nothing that could be missed
+      continue;  // free memory has nothing that the firmware still needs
     auto *word = reinterpret_cast<volatile u64 *>(range.physical_start);
     for (u64 left = range.num_pages * 512; left--;) *word++ = 0xdead0000dead0000;
   }
@@ -104,7 +104,8 @@ alignas(16) u8 own_stack[16384];
 extern "C" efi_status_t efi_main(efi_handle_t image, efi_system_table *system) {
   table = system;
   if (!end_boot_services(image)) return EFI_ABORTED;
-  // The loader's stack and translation tables are memory like any other now.
+  // The loader's stack and translation tables are about to be overwritten, so use another stack, and switch off MMU and
+  // caches.
   asm volatile(
       "mrs x0, sctlr_el2\n"
       "and x0, x0, #~1\n"

@@ -1,5 +1,4 @@
-// Does with the files of its own volume what boot loaders do. When a step fails, its number is what the program
-// returns.
+// Uses the files of its own volume as boot loaders do. Returns the number of the first step that fails.
 #include "efi/api/boot_services.h"
 #include "efi/api/console.h"
 #include "efi/api/file_system.h"
@@ -33,7 +32,7 @@ bool write(efi_file_handle *file, const void *data, size_t size) {
   return !file->write(file, &done, const_cast<void *>(data)) && done == size;
 }
 
-// A directory with a file in it, which is written in pieces and then changed in its middle.
+// Makes a directory with a file, which is written in pieces, then changed in the middle and extended.
 bool write_large_file() {
   efi_file_handle *folder = open(root, u"EFI\\New Folder", kCreate, EFI_FILE_DIRECTORY);
   if (!folder) return false;
@@ -68,7 +67,7 @@ bool delete_file() {
   return file && file->delete_(file) == EFI_SUCCESS && !open(root, u"old.txt", kRead);
 }
 
-// A listed name leads to its file, whatever its letters.
+// Files must be found by the names that the directory lists, whatever characters these have.
 bool delete_foreign_names() {
   efi_file_handle *folder = open(root, u"foreign", kRead);
   for (int deleted = 0; folder;) {
@@ -85,10 +84,10 @@ bool delete_foreign_names() {
   return false;
 }
 
-// Blanks and dots at its end aren't part of a name.
+// Blanks and dots at the end of a name are ignored.
 bool write_behind_the_end() {
   efi_file_handle *file = open(root, u"\u00dcbung. . ", kCreate);
-  // What can't be filled up to its place must not fill the volume.
+  // Writing at 1 TiB must fail, without filling the volume up to there.
   return file && write(file, "ab", 2) && !file->setpos(file, 1ull << 40) && !write(file, "c", 1) &&
          !file->setpos(file, 100000) && write(file, "c", 1) && !file->close(file);
 }
@@ -103,7 +102,7 @@ bool list() {
   for (;;) {
     alignas(8) u8 buffer[512];
     size_t size = 8;
-    efi_status_t status = root->read(root, &size, buffer);  // too small for any name: nothing is skipped by that
+    efi_status_t status = root->read(root, &size, buffer);  // too small: the entry must not be skipped
     if (!status) return size == 0;
     if (status != EFI_BUFFER_TOO_SMALL || size > sizeof buffer || root->read(root, &size, buffer)) return false;
     auto *info = reinterpret_cast<efi_file_info *>(buffer);
@@ -113,7 +112,7 @@ bool list() {
   }
 }
 
-// Counts those that do.
+// Runs the steps until one fails, and adds the number of those that succeed to `number`.
 template <auto... steps>
 bool pass_all(efi_status_t &number) {
   return ((steps() && ++number) && ...);

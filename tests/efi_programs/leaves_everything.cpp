@@ -1,5 +1,5 @@
-// A program that ends without tidying up. It isn't relocated, so it sets its pointers while it runs. It tells where it
-// was, so that its memory can be overwritten.
+// Ends without cleaning up, and prints the address of its memory, so that the test can overwrite it. The program isn't
+// relocated, so it sets its pointers at run time.
 #include "efi/api/block_io.h"
 #include "efi/api/boot_services.h"
 #include "efi/api/console.h"
@@ -50,7 +50,7 @@ efi_block_io_media media{.media_present = true, .block_size = 512, .io_align = 4
 
 efi_handle_t disk_handle;
 bool may_go_while_read;
-efi_handle_t exits_while_read;  // this image, when it does
+efi_handle_t exits_while_read;  // the handle of this image, if it is to exit during a read
 
 efi_status_t read_blocks(efi_block_io *, u32, u64 first, size_t size, void *buffer) {
   if (reinterpret_cast<u64>(buffer) % media.io_align) return EFI_INVALID_PARAMETER;
@@ -66,7 +66,7 @@ efi_status_t write_blocks(efi_block_io *, u32, u64 first, size_t size, void *buf
 
 efi_block_io *partition;
 
-// A disk with one partition, which the program itself keeps open. The loader's own driver serves it.
+// Installs a disk with one partition. The loader's own driver serves the partition, which the program keeps open.
 bool offer_disk() {
   static VendorPath path = vendor_path(1, "5d4d5ba8-1a35-4e0b-9c8c-000000000001"_guid);
   constexpr u8 kEntry[] = {0, 0, 0, 0, 0x83, 0, 0, 0, 8, 0, 0, 0, 32};

@@ -1,4 +1,4 @@
-// Asks for its boot option's RAM disk as Linux does, and prints what is in it.
+// Loads the RAM disk of its boot option in the same way as Linux, and prints its contents.
 #include "efi/api/boot_services.h"
 #include "efi/api/console.h"
 #include "efi/api/device_path.h"

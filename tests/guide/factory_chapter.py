@@ -9,7 +9,7 @@ MIB = 1 << 20
 
 
 def make_image(reader, name, size):
-    """With something at its begin and its end, and a hole."""
+    """Makes an image with data at its beginning and its end, and a hole between."""
     with open(reader.file(name), "wb") as file:
         file.write(os.urandom(50000))
         file.seek(size - 50000)
@@ -19,7 +19,7 @@ def make_image(reader, name, size):
 
 @contextmanager
 def serving(reader, commands):
-    """The last command goes on until somebody presses Ctrl-C."""
+    """Types commands at the board. The last one runs until the context ends, by Ctrl-C."""
     *lines, last = commands.splitlines()
     for line in lines:
         reader.type(line)
@@ -31,7 +31,7 @@ def serving(reader, commands):
 
 @contextmanager
 def disk_of_the_computer(reader, commands):
-    """What the board serves is /dev/sdX, in place of the card reader."""
+    """Makes /dev/sdX the disk that the board provides, instead of the card reader."""
     with serving(reader, commands):
         reader.computer.run("appear /dev/sda; ln -sfn sda /dev/sdX")
         try:
@@ -42,7 +42,7 @@ def disk_of_the_computer(reader, commands):
 
 
 def brings_the_image(reader, name, place, size):
-    """The next block does, and fails with an image that is too large."""
+    """Checks that the next block's command writes the whole image, and that it fails if the image is too large."""
     command = reader.next_block("sh")
     make_image(reader, name, size)
     reader.compute(command)
@@ -84,9 +84,9 @@ def copy_the_emmc(reader):
 
 
 def write_without_typing(reader):
-    size = 40 * MIB  # more than the board takes at once
+    size = 40 * MIB  # too much for a single download
     with open(reader.file("emmc.img"), "wb") as file:
-        file.write(b"\xa5" * size)  # it isn't new
+        file.write(b"\xa5" * size)  # like the eMMC of a used board
     reader.switch_on("--sd", "card.img", "--emmc", "emmc.img")
     with serving(reader, reader.next_block("")):
         pass
@@ -96,7 +96,7 @@ def write_without_typing(reader):
 
 def write_to_flash(reader):
     reader.switch_on("--nor", "nor.img")
-    reader.type("setenv dfu_alt_info 'mtd nor1=nor1 raw 0 20000'")  # its first blocks are enough for a test
+    reader.type("setenv dfu_alt_info 'mtd nor1=nor1 raw 0 20000'")  # writing only the first blocks saves time
     with serving(reader, reader.next_block("")):
         reader.computer.run("for i in $(seq 100); do dfu-util -l | grep -q nor1 && break; usleep 100000; done")
         brings_the_image(reader, "flash.img", "nor.img", 0x20000)

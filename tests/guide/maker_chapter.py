@@ -1,4 +1,4 @@
-"""Boards of one's own."""
+"""Making a board of one's own."""
 from reader import kernel, read_guide
 
 
@@ -30,7 +30,7 @@ def start_only_signed_systems(reader):
     start(image.replace(b"kernel_noload", b"kernel\0noload"))
     reader.board.talk.until("Failed to verify required signature 'key-system'")
     hashed = 'hash { algo = "sha256"; };'
-    reader.compute(make.replace(hashed, ""), succeeds=False)  # it would be signed, but could have any contents
+    reader.compute(make.replace(hashed, ""), succeeds=False)  # without hashes, the contents aren't signed
 
     loader = reader.loader_with_defaults()
     second_key = read_guide()["Install only your own updates"].blocks[0][1]

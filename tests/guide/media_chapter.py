@@ -7,7 +7,7 @@ from start_chapter import system
 
 
 def switch_on_with_stick(reader, files, *options):
-    """It is one as bought, with its files on the first partition."""
+    """Switches the board on with a stick like a new one, whose files are on the first partition."""
     reader.make_disk("stick.img", files, partition=1)
     reader.switch_on("--usb-stick", "stick.img", *options)
 
@@ -53,7 +53,7 @@ def try_a_new_loader(reader):
     switch_on_with_stick(reader, {"q-tarn.bin": image.replace(b"VEXOR> ", b"TRIAL> ")})
     first, last = reader.next_block("").splitlines()
     reader.type(first)
-    reader.board.type(last + "\r")  # and a key that stops the countdown
+    reader.board.type(last + "\r")  # the additional key stops the countdown
     reader.board.talk.until("TRIAL> ")
     reader.board.type("reset\r")
     reader.board.talk.until(PROMPT)

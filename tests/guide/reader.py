@@ -1,8 +1,8 @@
-"""Somebody who follows GUIDE.md: does what its blocks say, as they stand there.
+"""Follows GUIDE.md, and uses the commands in its blocks exactly as they are.
 
-A block marked "sh" is run on a computer, one marked "text" is what a file shall contain, and the others are typed at the
-board's prompt. The computer is a stock Linux that has this machine's programs and files. What it changes there is gone
-afterwards. /dev/sdX is its card reader, and the board its neighbour at the USB port.
+A block marked "sh" is run on a computer, one marked "text" is the contents of a file, and the others are typed at the
+board's prompt. The computer is a stock Linux with the programs and files of the machine that runs the tests. What it
+changes there is discarded in the end. /dev/sdX is its card reader, and the board is connected to its USB port.
 """
 import json
 import os
@@ -19,9 +19,10 @@ from machines import PROMPT, Board, Failure, Linux
 GUIDE = os.path.join(os.path.dirname(os.path.realpath(__file__)), "../../GUIDE.md")
 CARD_SIZE = 256 << 20
 RAM = 0x80000000
-KERNEL_NAME = 64  # behind the header
+KERNEL_NAME = 64  # after the header
 
-# /computer is this machine's root, with /host as the folder that both know.
+# /computer is the root folder of the machine that runs the tests, where changes only last as long as the computer runs.
+# /host is the shared folder.
 COMPUTER = """
 mkdir -p /machine /changes /computer
 mount -t 9p -o trans=virtio,version=9p2000.L,msize=262144,cache=loose,ro machine /machine
@@ -34,11 +35,11 @@ for part in "" 1 2 3 4; do ln -s vda$part /dev/sdX$part; done
 
 class Section:
     def __init__(self):
-        self.blocks, self.text = [], ""  # the blocks as pairs of kind and text
+        self.blocks, self.text = [], ""  # blocks: pairs of kind and contents
 
 
 def read_guide():
-    """What stands below each heading."""
+    """Returns the sections of the guide by their headings."""
     sections, heading = {}, None
     with open(GUIDE) as file:
         lines = iter(file)
@@ -57,7 +58,7 @@ def read_guide():
 
 
 class Reader:
-    """One section's. Each method that follows the guide takes the next block."""
+    """Follows one section. Each method that follows the guide takes the next block."""
 
     def __init__(self, build, folder, computer, section):
         self.build, self.folder, self.computer = build, folder, computer
@@ -65,7 +66,7 @@ class Reader:
         self.board = None
 
     def in_text(self, start):
-        """A command that begins so and stands within a sentence."""
+        """Returns a command that is part of a sentence and begins with `start`."""
         found = re.search(f"`({re.escape(start)}[^`]*)`", self.text)
         if not found:
             raise Failure(f'no sentence has a command "{start}..."')
@@ -94,28 +95,29 @@ class Reader:
     # --- The computer ---
 
     def at_computer(self):
-        """Returns what the commands print. They are run in the folder of the source."""
+        """Runs the next block's commands in the source folder, and returns what they print."""
         return self.compute(self.next_block("sh"))
 
     def compute(self, script, succeeds=True):
-        """The same for commands that the guide doesn't have, to prepare something or to look at it."""
+        """Like at_computer(), but for commands that aren't in the guide: preparations and checks."""
         self.write("commands", script.encode())
         source = os.path.realpath(os.path.dirname(GUIDE))
         self.computer.run("blockdev --flushbufs /dev/vda; blockdev --rereadpt /dev/vda")
         said, status = self.computer.run(
-            # By its path, since busybox takes "sh" for its own, which has small tools of its own.
+            # By its path, because busybox would run its own shell for "sh", which prefers busybox's simpler tools.
             f"chroot /computer /bin/sh -c 'cd {source} && PATH=$PATH:/usr/sbin:/sbin exec /bin/sh -e /host/commands'; "
             "status=$?; sync; (exit $status)")
         if (status == 0) != succeeds:
-            raise Failure(f"{script}ended with {status}:\n{said}")
+            raise Failure(f"{script}returned {status}:\n{said}")
         return said
 
     def copy_board(self):
-        """Does what "Its device tree" says, from which other sections start."""
+        """Makes the copy of the board's files that other sections start from, as "Its device tree" says."""
         self.compute("rm -rf my-board\n" + read_guide()["Its device tree"].blocks[0][1])
 
     def make_disk(self, name, files, partition=2):
-        """An image file in the shared folder, for a card or stick with these files and a place for settings."""
+        """Makes an image file of a card or stick in the shared folder, with these files and a partition for
+        settings."""
         disk = self.file(name)
         with open(disk, "wb") as file:
             file.truncate(CARD_SIZE)
@@ -133,8 +135,8 @@ class Reader:
     # --- The board ---
 
     def loader_with_defaults(self):
-        """The file of a loader that was built with the next block's lines among its default settings, where it has a
-        long one now."""
+        """Returns the file name of a loader that has the next block's lines among its default settings. Instead of
+        building one, this overwrites a long setting in the image."""
         new = "".join(re.findall('"(.*)"', self.next_block("text"))).replace("\\0", "\0").encode() + b"rest="
         image = self.read(f"{self.build}/q-tarn.bin")
         start = image.index(b"\0raucboot=", image.index(b"bootcmd=run bootcmd_vexor\0")) + 1
@@ -143,7 +145,7 @@ class Reader:
         return "loader.bin"
 
     def switch_on(self, *options, left_alone=False):
-        """A board with these media. It stops at its prompt, unless it is left alone."""
+        """Switches on a board with these options. It stops at its prompt, unless `left_alone`."""
         self.switch_off()
         shutil.rmtree(self.file("system"), ignore_errors=True)
         self.board = Board(self.build, self.folder, "--handover", "system", *options, left_alone=left_alone)
@@ -159,13 +161,14 @@ class Reader:
         return "".join(self.type(line) for line in self.next_block("").splitlines())
 
     def type(self, line, succeeds=True):
-        """The same for a line that the guide doesn't have."""
+        """Types a line that isn't in the guide, and returns what the board prints. The line must fail if `succeeds` is
+        false."""
         self.board.type(line)
         said = self.board.talk.until(PROMPT).split("\n", 1)[-1]
         self.board.type("echo $?")
         status = self.board.talk.until(PROMPT).split("\n")[-2]
         if (status == "0") != succeeds:
-            raise Failure(f"{line}\nended with {status}:\n{said}")
+            raise Failure(f"{line}\nreturned {status}:\n{said}")
         return said
 
     def start_at_prompt(self):
@@ -177,8 +180,9 @@ class Reader:
         return self.started_system()
 
     def started_system(self):
-        """What the board enters: the name of a kernel made by `kernel`, and its command line. Nobody types any more."""
-        self.board.process.stdin.close()  # so the board's waiting takes no time
+        """Waits until the board enters a kernel made by kernel(). Returns its name and its command line. Nothing can be
+        typed any more."""
+        self.board.process.stdin.close()  # without more input to come, waiting takes the board no real time
         console = self.board.talk.until(None)
         if not os.path.exists(self.file("system/regs.json")):
             raise Failure(f"no system was started:\n{console[-3000:]}")
@@ -195,6 +199,6 @@ class Reader:
 
 
 def kernel(name):
-    """What the loader takes for a Linux, and this test knows again."""
+    """Returns a file that the loader takes for a Linux kernel, with a name to recognise it by."""
     header = struct.pack("<2I3Q24x4sI", 0x14000000, 0, 0, 1 << 20, 0xA, b"ARM\x64", 0)
     return header.ljust(KERNEL_NAME, b"\0") + name.encode().ljust(4096 - KERNEL_NAME, b"\0")

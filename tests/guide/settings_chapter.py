@@ -6,7 +6,7 @@ from start_chapter import ARGUMENTS, system
 
 
 def reset_at_prompt(reader):
-    """The next block, which ends with a reset. The key that stops the countdown is typed at once."""
+    """Types the next block, which ends with a reset, and at once the key that stops the countdown."""
     reader.board.type(reader.next_block("").strip() + "\r")
     reader.board.talk.until("Hit any key")
     reader.board.talk.until(PROMPT)
@@ -37,7 +37,7 @@ def change_and_keep_them(reader):
 
 def no_partition_for_the_environment(reader):
     command = reader.next_block("sh")
-    for size in ("+100M", "0"):  # the whole card
+    for size in ("+100M", "0"):  # 0: the whole card
         reader.compute(f"sgdisk --zap-all --new=1:0:{size} /dev/sdX\necho kept >/dev/sdX1\n")
         reader.switch_on("--sd", "card.img")
         assert "No partition for the environment" in reader.type("saveenv", succeeds=False)

@@ -9,7 +9,7 @@ def system(name, menu=b"label linux\n  kernel /boot/Image\n"):
 
 
 def from_an_sd_card(reader):
-    reader.compute("echo 2048,,c | sfdisk /dev/sdX\nmkfs.vfat /dev/sdX1\n")  # as bought
+    reader.compute("echo 2048,,c | sfdisk /dev/sdX\nmkfs.vfat /dev/sdX1\n")  # like a new card
     reader.at_computer()
     reader.write("Image", kernel("linux"))
     reader.write("extlinux.conf", reader.next_block("text").encode())

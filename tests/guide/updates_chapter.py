@@ -1,11 +1,11 @@
-"""Updates of boards that are somewhere else."""
+"""Updates of boards in the field."""
 import os
 
 MIB = 1 << 20
 
 
 def make_pieces(reader):
-    """Returns what is in fip.bin and system.img, which are new ones."""
+    """Makes new files fip.bin and system.img, and returns their contents."""
     pieces = []
     for name in "fip.bin", "system.img":
         pieces.append(os.urandom(100000))
@@ -74,7 +74,7 @@ def with_a_uefi_capsule(reader):
     reader.at_prompt()
     reader.at_computer()
     assert "active_index: 0x1" in start_with("update.cap", 0)
-    assert reader.type("printenv dfu_alt_info").endswith("part 1 4\n")  # the next one takes the other place
+    assert reader.type("printenv dfu_alt_info").endswith("part 1 4\n")  # the next update goes to the other bank
     reader.compute("cmp -n 100000 fip.bin /dev/vda5\n")
     assert "bank_state[1]: 0xfc" in start_with("accept.cap", 1)
 

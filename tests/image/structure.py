@@ -1,8 +1,9 @@
 #!/usr/bin/env python3
-"""The loader's folders are floors: each uses only its own and those below it, and declares only what it or they define.
-And no name is defined twice.
+"""Checks the loader's layers: each uses only itself and lower ones, and declares only what one of these defines. Also
+checks that no name is defined twice.
 
-Includes are read from the sources, calls and variables from the firmware's objects. Run it with the build folder.
+Reads includes from the sources, and uses of functions and variables from the firmware's objects. The argument is the build
+folder.
 """
 import collections
 import os
@@ -11,36 +12,36 @@ import subprocess
 import sys
 
 ROOT = os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__))))
-# Who may look up the stairs, and why. Don't add a line for convenience.
+# Layers or folders that may use a higher one, and why. Don't add a line for convenience.
 EXCEPTIONS = {
-    ("arch", "common/panic"): "where memory can't be mapped there is nothing left but to say so",
+    ("arch", "common/panic"): "if memory can't be mapped, all it can do is print a message and stop",
 }
 ADVICE = """
-A lower floor doesn't know those above it. Ways to turn a line around:
-- move the function or the type down, or the one who uses it up, to where its own neighbours are;
-- announce what happened (common/events/event.h) and listen above;
-- let the upper floor register itself in a list (lib/containers/linker_list.h), as commands and drivers do.
+A layer must not use a higher one. Ways to turn a dependency around:
+- move the function or type to a lower layer, or the code that uses it to a higher one, beside related code;
+- announce an event (common/events/event.h) and listen to it in the higher layer;
+- let the higher layer register itself in a list (lib/containers/linker_list.h), as commands and drivers do.
 """
 
 
-def floors():
-    with open(f"{ROOT}/cmake/floors.cmake", encoding="utf-8") as file:
-        return re.search(r"set\(floors ([^)]*)\)", file.read())[1].split()
+def layers():
+    with open(f"{ROOT}/cmake/layers.cmake", encoding="utf-8") as file:
+        return re.search(r"set\(layers ([^)]*)\)", file.read())[1].split()
 
 
-FLOORS = {name: height for height, name in enumerate(floors())}
+LAYERS = {name: height for height, name in enumerate(layers())}
 
 
 def sources():
-    for floor in FLOORS:
-        for folder, _, names in os.walk(f"{ROOT}/{floor}"):
+    for layer in LAYERS:
+        for folder, _, names in os.walk(f"{ROOT}/{layer}"):
             for name in names:
                 if re.search(r"\.(h|cpp|c|S)$", name):
                     yield os.path.relpath(f"{folder}/{name}", ROOT)
 
 
 def points_up(user, used):
-    if FLOORS[user.split("/")[0]] >= FLOORS[used.split("/")[0]]:
+    if LAYERS[user.split("/")[0]] >= LAYERS[used.split("/")[0]]:
         return False
     return not any(user.startswith(f"{low}/") and used.startswith(f"{high}/") for low, high in EXCEPTIONS)
 
@@ -53,8 +54,9 @@ def includes(texts):
 
 
 def symbols(build, texts):
-    """From the firmware's objects: the sources that define each function and variable, each use of another file's, and
-    what the linker may take for another file's function although it is made for something unnamed."""
+    """Reads the firmware's objects. Returns the source that defines each function and variable, the uses of those that
+    another file defines, and weak functions instantiated for types in unnamed namespaces: the linker would merge those of
+    two files."""
     place, objects = f"{build}/firmware/CMakeFiles/q-tarn.dir/", {}
     for source in texts:
         if os.path.exists(place + source + ".obj"):
@@ -74,14 +76,14 @@ def symbols(build, texts):
     return defined, [(user, defined[symbol], symbol) for user, symbol in wanted if symbol in defined], confused
 
 
-def check_floors(texts, uses):
+def check_layers(texts, uses):
     upward = collections.defaultdict(set)
     for user, used, what in (*includes(texts), *uses):
         if points_up(user, used):
             upward[user, used].add(what)
     if not upward:
         return True
-    print("These lines point upwards:")
+    print("Lower layers use higher ones here:")
     for (user, used), what in sorted(upward.items()):
         names = subprocess.run(["c++filt", *sorted(what)], check=True, capture_output=True, text=True).stdout
         print(f"  {user} -> {used}: {', '.join(names.split(chr(10))[:-1])}")
@@ -90,8 +92,8 @@ def check_floors(texts, uses):
 
 
 def shared_lines(text):
-    """Lines outside unnamed namespaces, with the namespaces around them. The layout is clang-format's: what belongs to a
-    namespace begins at the left margin."""
+    """Yields the lines outside unnamed namespaces, with the names of the namespaces around them. Relies on clang-format,
+    which doesn't indent the contents of a namespace."""
     scopes = []
     for line in text.splitlines():
         if opened := re.match(r"namespace ?([\w:]*) ?\{$", line):
@@ -103,7 +105,7 @@ def shared_lines(text):
 
 
 def definitions(text):
-    """Types and inline functions that the whole program shares by their name."""
+    """Yields the names of types and inline functions with external linkage."""
     for scopes, line in shared_lines(text):
         if type_ := re.match(r"(?:struct|class|union|enum(?: class)?) (?:\[\[.*?\]\] |alignas\(.*?\) )*(\w+)(?!\w|::)[^;()]*\{", line):
             yield "::".join([*scopes, type_[1]])
@@ -120,27 +122,27 @@ def check_names(texts):
     for name, paths in sorted(twice.items()):
         print(f"{name} is defined in {' and in '.join(sorted(paths))}")
     if twice:
-        print("The linker takes one definition for all. Use one header for both, or give each its own name.")
+        print("The linker would use one definition everywhere. Move it to a shared header, or give each its own name.")
     return not twice
 
 
 def check_templates(confused):
     for source, symbol in confused:
-        print(f"{source}: {symbol} can be one function for two files: declare the template static.")
+        print(f"{source}: the linker may merge {symbol} with another file's function: declare the template static.")
     return not confused
 
 
 def check_operands(texts):
-    """A command that doesn't look where a number ends takes a mistyped one for 0."""
+    """A command that ignores where a number ends would read a mistyped one as 0."""
     careless = [path for path, text in texts.items()
                 if path.startswith("cmd/") and re.search(r"(?:strtou?ll?|hextoul|dectoul)\([^;]*?, nullptr\b", text)]
     for path in careless:
-        print(f"{path} reads a number whose end nobody looks at: shell/numbers.h does.")
+        print(f"{path} reads a number without checking where it ends: use shell/numbers.h.")
     return not careless
 
 
 def homes(defined):
-    """The sources that define something of a name, whatever its arguments are."""
+    """Maps each name, without its arguments, to the sources that define it."""
     names = subprocess.run(["c++filt"], input="\n".join(defined), check=True, capture_output=True, text=True).stdout
     found = collections.defaultdict(set)
     for name, source in zip(names.splitlines(), defined.values()):
@@ -162,11 +164,11 @@ def check_declarations(texts, defined):
     found = homes(defined)
     offences = list(declared_too_low(texts, found))
     for header, name, source in offences:
-        print(f"{header} declares {name}, which {source} defines: declare it in a header beside that.")
+        print(f"{header} declares {name}, which {source} defines: declare it in a header beside that source.")
     planted = {"lib/planted.h": "namespace tarn {\nint planted();\n[[noreturn]] void main_loop();\n}  // namespace tarn"}
     caught = [name for _, name, _ in declared_too_low(planted, found)] == ["main_loop"]
     if not caught:
-        print("A declaration of main_loop in lib would go unnoticed.")
+        print("A declaration of main_loop in lib goes unnoticed.")
     return caught and not offences
 
 
@@ -176,7 +178,7 @@ def main(build):
         with open(f"{ROOT}/{path}", encoding="utf-8") as file:
             texts[path] = file.read()
     defined, uses, confused = symbols(build, texts)
-    kept = [check_names(texts), check_templates(confused), check_operands(texts), check_floors(texts, uses),
+    kept = [check_names(texts), check_templates(confused), check_operands(texts), check_layers(texts, uses),
             check_declarations(texts, defined)]
     sys.exit(0 if all(kept) else 1)
 

@@ -1,8 +1,8 @@
 #!/usr/bin/env python3
-"""Boots the distribution's own Linux kernel through the loader, each way a kernel can be packed.
+"""Boots the distribution's own Linux kernel through the loader, from each medium and in each image format.
 
-The loader runs on the simulated board up to the hand-over. Memory and registers of that moment go on in the system
-emulator, whose devices the kernel knows, until the first program of the kernel has told what it was given.
+The loader runs on the simulated board up to the hand-over. A system emulator, for whose devices the kernel has drivers,
+continues with the memory and registers of that moment. The first program, init.c, prints what the kernel was given.
 """
 import argparse
 import gzip
@@ -23,15 +23,15 @@ from handed_memory import check_memory
 
 RAM, KERNEL, RAMDISK, TREE = 0x80000000, 0x90000000, 0x98000000, 0x9A000000
 MIB = 1 << 20
-LOAD = 0x8A000000  # where packed kernels are loaded to
+LOAD = 0x8A000000  # load address of kernels in legacy and FIT images
 ENVIRONMENT_PARTITION = "3de21764-95bd-54bd-a5c3-4abe786f38a8"  # where the loader keeps its settings
 ARGUMENTS = "earlycon=pl011,0x9000000 console=ttyAMA0 panic=-1 greeting=hello"
 EMULATOR = ["qemu-system-aarch64", "-M", "virt,virtualization=on", "-cpu", "cortex-a57", "-m", "1536", "-nic", "none"]
 
-# Continued in the emulator, which takes long. Of the others it is known that their kernel finds the same.
+# The cases that go on in the emulator. This takes long, so for the others only the state at the hand-over is checked.
 EMULATED = ("card", "nand", "network", "bootefi", "systemd-boot", "fastboot", "bootm-fit")
 
-# Programs for UEFI that start the kernel on their own.
+# The cases in which a UEFI boot loader starts the kernel.
 LOADERS = ("systemd-boot", "grub")
 
 
@@ -40,7 +40,7 @@ def run(*command, **options):
 
 
 def make_ramdisk(build, folder):
-    """An archive with one program, built from init.c."""
+    """Makes a ramdisk with one program, built from init.c."""
     source = os.path.join(os.path.dirname(__file__), "init.c")
     run("aarch64-linux-gnu-gcc", "-static", "-O2", source, "-o", f"{folder}/init")
     archive = run("cpio", "-o", "-H", "newc", "--quiet", input=b"init\n", cwd=folder)
@@ -49,7 +49,7 @@ def make_ramdisk(build, folder):
 
 
 def make_tree(folder):
-    """The emulator's own device tree, with another model to recognise it by."""
+    """Makes variants of the emulator's own device tree, with a model name to recognise them by."""
     machine = EMULATOR.copy()
     machine[2] += f",dumpdtb={folder}/machine.dtb"
     run(*machine)
@@ -58,14 +58,14 @@ def make_tree(folder):
     run("dtc", "-q", "-O", "dtb", "-o", f"{folder}/tree", input=source.encode())
     run("dtc", "-q", "-O", "dtb", "-o", f"{folder}/screen-tree", input=f"""{source}
         / {{ screen {{ compatible = "simple-framebuffer"; status = "disabled"; }}; }};""".encode())
-    # Another board's: what it reserves holds this loader's runtime services.
+    # Another board's tree: the memory that it reserves contains this loader's runtime services.
     source += """/ { reserved-memory { #address-cells = <2>; #size-cells = <2>; ranges;
         firmware@9f000000 { reg = <0 0x9f000000 0 0x1000000>; no-map; }; }; };"""
     run("dtc", "-q", "-O", "dtb", "-o", f"{folder}/reserving-tree", input=source.encode())
 
 
 def legacy_image(data, load, name):
-    """A kernel behind the loader's single header: Linux, arm64, not compressed."""
+    """Returns a kernel with a legacy image header: Linux, arm64, not compressed."""
     fields = [0x27051956, 0, int(time.time()), len(data), load, load, zlib.crc32(data), 5, 22, 2, 0, name]
     pack = lambda: struct.pack(">7I4B32s", *fields)
     fields[1] = zlib.crc32(pack())
@@ -77,13 +77,13 @@ def sign_image(*arguments):
 
 
 def make_key(folder):
-    """An RSA key, and the control tree of a board that requires it."""
+    """Makes an RSA key. Returns the device tree source by which a board requires signatures with it."""
     run("openssl", "genrsa", "-out", f"{folder}/key.pem", "2048")
     return "/ { signature { " + sign_image("key", f"{folder}/key.pem", "test", "sha256,rsa2048", 'required = "image";') + " }; };"
 
 
 def make_fit(folder, kernel):
-    """Kernel, ramdisk and tree in one image, each signed and with its hash."""
+    """Makes an image with kernel, ramdisk and tree, each with its hash and signed."""
     with open(f"{folder}/kernel.gz", "wb") as file:
         file.write(gzip.compress(kernel, 1))
     nodes = ""
@@ -102,14 +102,14 @@ def make_fit(folder, kernel):
 
 
 def fastboot_image(folder, kernel):
-    """What the ordinary client sends to a board that is to start a kernel."""
+    """Returns the image that the ordinary client sends to a board for starting a kernel."""
     server = socket.create_server(("127.0.0.1", 0))
     server.settimeout(60)
     client = subprocess.Popen(
         ["fastboot", "-s", f"tcp:127.0.0.1:{server.getsockname()[1]}", "--header-version", "2", "--dtb", "tree",
          "--cmdline", ARGUMENTS, "boot", kernel, "ramdisk"], cwd=folder, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
     link, image, command = server.accept()[0].makefile("rwb"), b"", b""
-    link.write(link.read(4))  # the version
+    link.write(link.read(4))  # the protocol's version
     while command != b"boot":
         link.flush()
         command = link.read(*struct.unpack(">Q", link.read(8)))
@@ -130,7 +130,8 @@ def board_with_key(build, folder, key):
 
 
 def hand_over(build, folder, way, command, files, *options):
-    """Runs the loader; returns whether it entered a kernel, and what it printed. Without a command nobody types."""
+    """Runs the loader. Returns whether it entered a kernel, and what it printed. Without a command, nothing is
+    typed."""
     place = f"{folder}/{way}"
     shutil.rmtree(place, ignore_errors=True)
     loads = [word for name, address in files for word in ("--load", f"{folder}/{name}@{address:#x}")]
@@ -141,8 +142,9 @@ def hand_over(build, folder, way, command, files, *options):
 
 
 def start_program(registers):
-    """Loads all registers and goes on at the program counter, which may be on the kernel's way into a first exception
-    return. x16 serves jumps there, too."""
+    """Returns a program that loads all registers and jumps to the program counter. It sets ELR, too: a kernel
+    started through UEFI is already running, and may be about to make its first exception return. Only x16 is lost,
+    which the kernel itself uses just for jumps at that point."""
     values, table, code = ["sp", "elr", *(f"x{number}" for number in range(31)), "pc"], 160, []
 
     def load(register, name):  # ldr with an address relative to the instruction
@@ -159,7 +161,7 @@ def start_program(registers):
 
 
 def go_on(folder, way):
-    """Continues at the hand-over in the system emulator; returns the kernel's log."""
+    """Continues from the hand-over in the system emulator. Returns the kernel's log."""
     with open(f"{folder}/{way}/regs.json") as file:
         registers = json.load(file)
     assert registers["exception_level"] == 2 and not registers["sctlr"] & 5, registers
@@ -175,7 +177,8 @@ def go_on(folder, way):
 
 
 def check_hand_over(folder, way, arguments):
-    """The kernel is entered as it was built, and the tree leads it to its ramdisk and arguments. After check_memory."""
+    """Checks that the kernel is unchanged in memory, and that the tree contains the right ramdisk and arguments.
+    check_memory() must have saved the tree."""
     with open(f"{folder}/{way}/regs.json") as file:
         registers = json.load(file)
     with open(f"{folder}/{way}/ram.bin", "rb") as file:
@@ -195,14 +198,14 @@ def check_hand_over(folder, way, arguments):
 
 
 def check_instructions(folder, way):
-    """The whole way from power-on to the kernel stays short."""
+    """Checks that the loader needs few instructions from power-on to the kernel."""
     with open(f"{folder}/{way}-stats") as file:
         count = int(re.search(r"^hand-over\s+(\d+)", file.read(), re.M)[1])
     assert count < 13_000_000, f"{way}: {count:,} instructions to the hand-over"
 
 
 def boot_menu(place):
-    """Two entries whose files lie in `place`, and a default."""
+    """Returns a menu of two entries, whose files are in `place`, and a default."""
     entry = "label {0}\n  menu label {1}\n  linux {3}Image\n  initrd {3}ramdisk\n  fdt {3}tree\n  append {2}\n"
     return ("menu title Boot menu\ntimeout 30\ndefault linux\n" +
             entry.format("quiet", "Linux, with fewer words", f"{ARGUMENTS} quiet", place) +
@@ -210,7 +213,7 @@ def boot_menu(place):
 
 
 def make_served_folder(folder):
-    """What a server on the network keeps for the board."""
+    """Makes the folder that a server on the network provides."""
     served = f"{folder}/served"
     shutil.rmtree(served, ignore_errors=True)
     os.makedirs(f"{served}/pxelinux.cfg")
@@ -224,7 +227,7 @@ TOOLS = {"env": {**os.environ, "PATH": os.environ["PATH"] + ":/usr/sbin"}}
 
 
 def make_root(folder):
-    """The files of an installed system."""
+    """Makes a folder with the files of an installed system."""
     root = f"{folder}/root"
     shutil.rmtree(root, ignore_errors=True)
     os.makedirs(f"{root}/boot/extlinux")
@@ -236,7 +239,7 @@ def make_root(folder):
 
 
 def make_nand(build, folder):
-    """A NAND chip with the system in a UBIFS volume, beside the volumes for the loader's settings."""
+    """Makes a NAND chip with the system in a UBIFS volume, and with volumes for the loader's settings."""
     sizes = ["-m", "2048", "-e", "126976"]
     run("mkfs.ubifs", *sizes, "-c", "800", "-r", f"{folder}/root", "-o", f"{folder}/volume", **TOOLS)
     volumes = [("boot", f"image={folder}/volume\nvol_flags=autoresize\nvol_size=32MiB"),
@@ -257,7 +260,7 @@ def make_nand(build, folder):
 
 
 def make_card(folder):
-    """An SD card with two entries in its boot menu, made as a distribution makes it."""
+    """Makes an SD card like a distribution's, with two entries in its boot menu."""
     card, partition = f"{folder}/card.img", f"{folder}/partition"
     size = sum(os.path.getsize(f"{folder}/{name}") for name in ("Image", "ramdisk", "tree")) // MIB + 24
     for name, length in ((card, size + 3), (partition, size)):
@@ -271,7 +274,7 @@ def make_card(folder):
 
 
 def make_volume(volume, files):
-    """A FAT file system with these files, each with its place in there; returns its size in MiB."""
+    """Makes a FAT file system with these files: {source: path in the file system}. Returns its size in MiB."""
     size = sum(os.path.getsize(path) for path in files) // MIB + 8
     with open(volume, "wb") as file:
         file.truncate(size * MIB)
@@ -285,7 +288,7 @@ def make_volume(volume, files):
 
 
 def make_boot_card(card, partitions):
-    """An SD card with a FAT partition for each type and its files."""
+    """Makes an SD card with FAT partitions, each given as its type and its files."""
     start, volume = 1, f"{card}.volume"
     with open(card, "wb") as file:
         file.truncate((2 + sum(sum(map(os.path.getsize, files)) // MIB + 8 for _, files in partitions)) * MIB)
@@ -304,7 +307,8 @@ def write_text(path, text):
 
 
 def make_systemd_card(build, folder):
-    """The boot menu in the EFI system partition, and its systems in the second boot partition that large ones get."""
+    """Makes a card with the boot menu in the EFI system partition, and the systems in a second boot partition, as is
+    usual for large ones."""
     menu = write_text(f"{folder}/loader.conf", "timeout 1\ndefault linux\n")
     entry = write_text(f"{folder}/linux.conf", "title Linux\nlinux /Image\ninitrd /ramdisk\ndevicetree /tree\n"
                                                f"options {ARGUMENTS}\n")
@@ -375,7 +379,8 @@ def ways(folder):
         **{loader: (None, [], "--sd", f"{folder}/{loader}.img") for loader in LOADERS},
         "bootm-legacy": (f"bootm {KERNEL:x} {ramdisk} {TREE:x}", [("legacy", KERNEL), *apart]),
         **{name: (f"setenv bootargs\nbootm {KERNEL:x}", [(f"{name}.img", KERNEL)]) for name in ("fastboot", "fastboot-gzip")},
-        # With settings that many boards have. Linux doesn't find a tree at each place in the image.
+        # Many boards have these settings, by which the loader uses the tree and the ramdisk where they are in the
+        # image. It has to move the tree all the same if Linux couldn't use it there.
         "bootm-fit": (f"setenv fdt_high ffffffffffffffff\nsetenv initrd_high ffffffffffffffff\nbootm {KERNEL:x}",
                       [("fit", KERNEL)], *board),
         "bootm-damaged": (f"bootm {KERNEL:x}", [("damaged", KERNEL)], *board),
@@ -387,8 +392,8 @@ def check_log(way, console, log, arguments):
         arguments = f"initrd=\\ramdisk {arguments}"
     for expected in (f"cmdline: {arguments}\n", "model: Q-Tarn test machine", "version: 2023.10-vexor-r3.1-vsk1",
                      "init is done"):
-        assert expected in log, f"{way}: the kernel did not say {expected!r}\n{console}\n{log[-3000:]}"
-    if way in ("bootefi", "systemd-boot"):  # it goes on calling the firmware
+        assert expected in log, f"{way}: the kernel did not print {expected!r}\n{console}\n{log[-3000:]}"
+    if way in ("bootefi", "systemd-boot"):  # these kernels go on calling the firmware
         assert re.search("efi: EFI v2.100? by Das Q-Tarn", log) and "Registered efivars operations" in log, log
         screen = r"screen: [1-9]\d+ bytes drawn, 0 changed; [1-9]\d+ MiB of memory filled, 0 words changed\n"
         assert re.search(screen, log), f"{way}: {log[-3000:]}"
@@ -400,7 +405,7 @@ def main():
     parser = argparse.ArgumentParser(description=__doc__.split("\n")[0])
     parser.add_argument("--build", default="build")
     parser.add_argument("--show", action="store_true", help="print what the loader and the kernel print")
-    parser.add_argument("way", nargs="?", help="only this one, as scripts/boot-kernel lists them (default with --show: card)")
+    parser.add_argument("way", nargs="?", help="only this way of booting, as scripts/boot-kernel lists them (default with --show: card)")
     options = parser.parse_args()
     folder = f"{options.build}/kernel/test"
     prepare(options.build, folder)
@@ -423,11 +428,11 @@ def main():
             arguments = ARGUMENTS + " quiet" if way == "emmc-menu" else ARGUMENTS
             if way in LOADERS:
                 assert "EFI stub: Exiting boot services" in console, console
-            elif way != "bootefi":  # there the kernel has moved itself already
+            elif way != "bootefi":  # with bootefi, the kernel has moved itself already
                 check_hand_over(folder, way, arguments)
             if way == "card":
                 check_instructions(folder, way)
-            # The boot loaders hand on the board's own tree, whose devices the emulator lacks.
+            # GRUB passes on the board's own tree, whose devices the emulator lacks.
             if way in EMULATED or (options.way and way != "grub"):
                 log = go_on(folder, way)
             os.unlink(f"{folder}/{way}/ram.bin")
@@ -439,5 +444,5 @@ def main():
 
 
 if __name__ == "__main__":
-    signal.signal(signal.SIGINT, signal.SIG_DFL)  # Ctrl-C ends it without a word
+    signal.signal(signal.SIGINT, signal.SIG_DFL)  # Ctrl-C ends it without a traceback
     sys.exit(main())

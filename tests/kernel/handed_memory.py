@@ -1,6 +1,6 @@
-"""Whether a system that is being entered may rely on the memory that it was told is free.
+"""Checks that nothing else uses the memory that a system was told is free.
 
-The simulated board names the memory that others than the processor go on using.
+The simulated board lists the memory that devices go on using at the hand-over.
 """
 import itertools
 import json
@@ -10,7 +10,7 @@ import subprocess
 
 RAM, PAGE, LARGEST_PAGE = 0x80000000, 4096, 65536
 TREE = b"\xd0\x0d\xfe\xed"
-USABLE = (1, 2, 3, 4, 7)  # types in UEFI's memory map: the loader's, of the boot services, and conventional memory
+USABLE = (1, 2, 3, 4, 7)  # UEFI's memory types for loader, boot services, and conventional memory
 RUNTIME = 1 << 63
 
 
@@ -33,7 +33,7 @@ class Pages:
 
 
 def get(*arguments):
-    """The words of a property or the names of children; none where there is no such node."""
+    """Returns the words of a property, or the names of children. The list is empty if there is no such node."""
     return subprocess.run(["fdtget", "-d", "", *arguments], capture_output=True).stdout.decode().split()
 
 
@@ -42,7 +42,7 @@ def number(tree, node, name):
 
 
 def regions(tree, parent, prefix=""):
-    """What the enabled children of a node describe."""
+    """Returns the memory ranges of a node's enabled children."""
     for name in get("-l", tree, parent):
         node = f"{parent.rstrip('/')}/{name}"
         if name.startswith(prefix) and get(tree, node, "status") in ([], ["okay"]):
@@ -51,11 +51,11 @@ def regions(tree, parent, prefix=""):
 
 
 def find_tree(memory, x0):
-    """The tree's place in memory, and whether the system comes through UEFI: then it is no argument."""
+    """Returns the tree's offset in memory, and whether the system is started through UEFI, where x0 isn't the tree."""
     if memory[x0 - RAM:x0 - RAM + 4] == TREE:
         return x0 - RAM, False
     word = -1
-    while (word := memory.find(b"linux,uefi-mmap-start\0", word + 1)) >= 0:  # the kernel's code knows it, too
+    while (word := memory.find(b"linux,uefi-mmap-start\0", word + 1)) >= 0:  # also found in the kernel's code
         place = memory.rfind(TREE, 0, word)
         if place % 8 == 0 and place + struct.unpack_from(">I", memory, place + 4)[0] > word:
             return place, True
@@ -83,9 +83,9 @@ def told_by_tree(way, memory, place, tree, kernel):
               (ramdisk, number(tree, "/chosen", "linux,initrd-end") - ramdisk, "ramdisk"),
               (place + RAM, struct.unpack_from(">I", memory, place + 4)[0], "device tree")]
     for start, size, name in placed:
-        assert free.of(start, size) <= {1}, f"{way}: the {name} at {start:#x} lies in memory that is reserved"
+        assert free.of(start, size) <= {1}, f"{way}: the {name} at {start:#x} is in reserved memory"
     for (start, size, name), (following, _, other) in itertools.pairwise(sorted(placed)):
-        assert start + size <= following, f"{way}: the {name} at {start:#x} reaches into the {other}"
+        assert start + size <= following, f"{way}: the {name} at {start:#x} overlaps the {other}"
     return free
 
 
@@ -99,8 +99,9 @@ def check_memory(folder, way):
     with open(tree, "wb") as file:
         file.write(memory[place:place + struct.unpack_from(">I", memory, place + 4)[0]])
     free = told_by_uefi(way, memory, tree) if through_uefi else told_by_tree(way, memory, place, tree, registers["pc"])
-    # Who isn't told of the picture doesn't draw, and only the display reads there until it gets its driver.
+    # The display goes on reading its frame buffer until the system has a driver for it. A system that isn't told of the
+    # frame buffer can't draw, so it may use this memory for anything else.
     drawn = through_uefi or any(regions(tree, "/", "framebuffer@"))
     for user, start, size in registers["memory_in_use"]:
         if user != "ltdc" or drawn:
-            assert free.of(start, size) <= {0}, f"{way}: {user} goes on using {start:#x}, which is free for the system"
+            assert free.of(start, size) <= {0}, f"{way}: {user} still uses {start:#x}, which the system was told is free"

@@ -37,7 +37,7 @@ static size_t count_others(int screen, char colour) {
   return others;
 }
 
-// All the memory that can be had: in huge pages, of which the kernel gives as many as it can spare.
+// Allocates as much memory as possible in huge pages, of which the kernel provides as many as it can, and fills it.
 static size_t *fill_memory(size_t *count) {
   unsigned pages = 0;
   FILE *file = fopen("/proc/sys/vm/nr_hugepages", "r+");
@@ -50,11 +50,11 @@ static size_t *fill_memory(size_t *count) {
   return words;
 }
 
-// Neither does what is drawn get into memory that the system uses, nor the other way round.
+// Checks that drawing on the screen doesn't change memory that the system uses, nor the other way round.
 static void try_screen() {
   int screen = open("/dev/fb0", O_RDWR);
   if (screen < 0) return;
-  ioctl(open("/dev/tty0", O_RDWR), KDSETMODE, KD_GRAPHICS);  // or there is a cursor that blinks
+  ioctl(open("/dev/tty0", O_RDWR), KDSETMODE, KD_GRAPHICS);  // stops the blinking cursor
   size_t drawn = draw(screen, 0x5a), count, changed = 0, *words = fill_memory(&count);
   if (!words) return;
   size_t others = count_others(screen, 0x5a);

@@ -10,7 +10,7 @@ import time
 
 HERE = os.path.dirname(os.path.realpath(__file__))
 PROMPT = "VEXOR> "
-PATIENCE = 120  # seconds of this machine for one step, however busy it is
+PATIENCE = 120  # seconds of real time for one step, enough for a busy machine
 
 LISTENER = """
 for module in xhci_pci sd_mod usb_storage; do modprobe $module; done
@@ -42,7 +42,7 @@ class Failure(Exception):
 
 
 class Talk:
-    """What somebody says, as it comes."""
+    """Collects the output of a machine."""
 
     def __init__(self, read):
         self.pieces, self.text = queue.Queue(), ""
@@ -54,31 +54,31 @@ class Talk:
         self.pieces.put(None)
 
     def until(self, wanted):
-        """Returns what comes before it. None: to the end."""
+        """Waits for the text `wanted`, and returns the output before it. None: waits for the end of the output."""
         deadline = time.monotonic() + PATIENCE
         while wanted is None or wanted not in self.text:
             try:
                 piece = self.pieces.get(timeout=max(0, deadline - time.monotonic()))
             except queue.Empty:
-                raise Failure(f'"{wanted or "the end"}" does not come, but:\n{self.text[-3000:]}') from None
+                raise Failure(f'waited in vain for "{wanted or "the end"}", but got:\n{self.text[-3000:]}') from None
             if piece is None and wanted is None:
                 return self.text
             if piece is None:
-                raise Failure(f'it is gone instead of saying "{wanted}":\n{self.text[-3000:]}')
+                raise Failure(f'the machine ended before it printed "{wanted}":\n{self.text[-3000:]}')
             self.text += piece
         said, self.text = self.text.split(wanted, 1)
         return said
 
 
 class Board:
-    """Stops at its first prompt, unless it is left alone. The media's files are in the folder."""
+    """The simulated board. It stops at its first prompt, unless `left_alone`. Its media are files in `folder`."""
 
     def __init__(self, build, folder, *options, left_alone=False):
         self.process = subprocess.Popen([f"{build}/simboard", *options, "--usb-host", "board,monitor"], cwd=folder,
                                         stdin=subprocess.PIPE, stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
         self.talk = Talk(lambda: os.read(self.process.stdout.fileno(), 65536))
         if not left_alone:
-            self.type(" ", "")  # early enough for the countdown, however busy this machine is
+            self.type(" ", "")  # typed early, so that a busy machine can't miss the countdown
             self.talk.until(PROMPT)
 
     def type(self, text, end="\r"):
@@ -89,7 +89,7 @@ class Board:
 
 
 class Linux:
-    """Shares the folder as /host. `preparation` is what its shell does first."""
+    """The computer. It shares the folder as /host. Its shell runs `preparation` first."""
 
     def __init__(self, folder, *options, preparation=""):
         judge = load_judge()

@@ -1,8 +1,8 @@
 #!/usr/bin/env python3
-"""The board on a network with the servers that people run: dnsmasq, and atftpd if it is installed.
+"""Tests the board with real network servers: dnsmasq, and atftpd if it is installed.
 
-The port is plugged into a TAP device in a network namespace of its own, which needs no privileges where the machine
-allows user namespaces. Time is real here.
+The board's Ethernet port is connected to a TAP device in a network namespace of its own. This needs no privileges if
+the machine allows user namespaces. The test runs in real time.
 """
 import os
 import random
@@ -21,7 +21,7 @@ os.environ["PATH"] += ":/usr/sbin:/sbin"
 
 
 def enter_namespace():
-    """Starts this program again as the only one on its network."""
+    """Restarts this program in a network namespace of its own."""
     if "IN_NAMESPACE" in os.environ:
         return
     enter = ["unshare", "--user", "--map-root-user", "--net"]
@@ -45,7 +45,7 @@ class Board:
         while text not in self.printed[start:]:
             ready, _, _ = select.select([self.process.stdout], [], [], max(0, end - time.monotonic()))
             data = os.read(self.process.stdout.fileno(), 65536) if ready else b""
-            assert data, f"{text!r} did not come:\n{self.printed}"
+            assert data, f"the board did not print {text!r}:\n{self.printed}"
             self.printed += data.decode(errors="replace").replace("\r", "")
         return self.printed[start:]
 

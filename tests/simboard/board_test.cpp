@@ -1,5 +1,5 @@
-// The simulated board keeps the hardware's rules. Tested with small guest programs, so that a fault here is not taken
-// for one of the loader.
+// Tests of the simulated board itself, with small guest programs, so that a fault of the board isn't mistaken for one
+// of the loader.
 #include "simboard/board.h"
 
 #include <gtest/gtest.h>
@@ -36,22 +36,23 @@ TEST_P(ExceptionTest, AreDeliveredAtEveryLevel) {
   board.start(Reset::kPowerOn);
   ASSERT_EQ(board.run(), Cpu::Stop::kPowerOff);
   EXPECT_EQ(console.output,
-            "96000010 00000048 50000010 \n"  // read of nothing
-            "02000000 0000004c 50000010 \n"  // undefined instruction; the address register keeps its value
-            "96000050 00000054 50000010 \n"  // write to nothing
+            "96000010 00000048 50000010 \n"  // read from an empty address
+            "02000000 0000004c 50000010 \n"  // undefined instruction, which leaves the fault address register unchanged
+            "96000050 00000054 50000010 \n"  // write to an empty address
             "f2000123 00000058 50000010 \n"  // breakpoint
             "96000010 0000005c 400dffe0 \n"
             "96000021 00000064 400e001d \n"
             "96000061 0000006c 897ffffd \n"
             "00000000 ");  // x9 did not survive the secure call
   EXPECT_GE(board.clock.now(), 3 * kSecond);
-  EXPECT_LT(board.clock.now(), 3 * kSecond + kSecond / 5);  // waiting loops are overshot a little, no more
+  EXPECT_LT(board.clock.now(), 3 * kSecond + kSecond / 5);  // skipping time in a waiting loop may overshoot a little
   EXPECT_LT(board.clock.state.instructions, 20000u);
 }
 
 INSTANTIATE_TEST_SUITE_P(Levels, ExceptionTest, testing::Values(1, 2, 3));
 
-// Code replaced behind the processor's back is the code that runs, and a saved state brings the old code back.
+// The processor executes the new code after the host has replaced code in memory, and the old code again after a saved
+// state was restored.
 TEST(Snapshot, RestoresMemoryCodeAndRegisters) {
   constexpr uint32_t kAddOne = 0x91000400, kAddTwo = 0x91000800, kCallFirmware = 0xd4000003, kBack = 0x17fffffe;
   Board board({.image = program({kAddOne, kCallFirmware, kBack}), .tree_place = TreePlace::kInX2});
@@ -94,7 +95,7 @@ TEST(Peripherals, SemaphoresBelongToTheirHolder) {
   Rifsc firewall;
   constexpr uint32_t kId = 31, kRules = 0x100 + 8 * kId, kSemaphore = kRules + 4;
   firewall.write(kRules, 4, 0x20003);
-  EXPECT_EQ(firewall.read(kRules, 4), 0u) << "only the secure firmware makes the rules";
+  EXPECT_EQ(firewall.read(kRules, 4), 0u) << "only the secure firmware can change the rules";
   firewall.preset(kRules, 0x20003);
   firewall.write(kSemaphore, 4, 1);
   EXPECT_EQ(firewall.read(kSemaphore, 4), 0x11u);
@@ -127,10 +128,10 @@ TEST(Peripherals, SerialPortTakesItsSettingsOnlyWhileOff) {
   EXPECT_EQ(port.read(0x24, 4), uint32_t('a'));
   port.write(0x00, 4, 0);
   port.write(0x00, 4, 0xd);
-  EXPECT_EQ(port.read(0x24, 4), uint32_t('b')) << "what the cable holds back is not lost by switching the port off";
+  EXPECT_EQ(port.read(0x24, 4), uint32_t('b')) << "switching the port off doesn't lose a waiting byte";
 }
 
-TEST(DeviceTree, DamagedTreesAreLeftAlone) {
+TEST(DeviceTree, DamagedTreesCauseNoCrash) {
   Bytes tree = read_file(BUILD_DIRECTORY "/vexor-board.dtb");
   Bytes patched = tree;
   set_memory_size(patched, uint64_t(4) << 30);

@@ -1,4 +1,4 @@
-// The card slots and what can be in them, driven as plainly as their data sheets tell.
+// The card slots with their cards, used directly as the data sheets describe.
 #include <cstring>
 #include <filesystem>
 #include <unistd.h>
@@ -42,7 +42,7 @@ class CardTest : public testing::Test {
     return status;
   }
 
-  // The flags that the command ended with.
+  // Returns the flags at the end of the command.
   uint32_t command(unsigned index, uint32_t argument, uint32_t response = kShort, uint32_t extra = 0) {
     slot.write(0x0c, 4, 0);
     slot.write(0x38, 4, ~0u);
@@ -54,7 +54,7 @@ class CardTest : public testing::Test {
     return status & (kFailures | kResponded | kSent);
   }
 
-  // The flags that the data phase ended with.
+  // Returns the flags at the end of the data phase.
   uint32_t move(unsigned index, uint32_t argument, size_t length, bool from_card, uint32_t block_log2 = 9) {
     slot.write(0x28, 4, uint32_t(length));
     slot.write(0x2c, 4, block_log2 << 4 | (from_card ? 2 : 0));
@@ -93,7 +93,7 @@ class CardTest : public testing::Test {
     set_bus(25'000'000, 1, false);
   }
 
-  // Whether the card took it.
+  // Returns whether the card has accepted the value.
   bool set(uint32_t index, uint32_t value) {
     EXPECT_EQ(command(6, 3 << 24 | index << 16 | value << 8), kResponded);
     settle();
@@ -127,7 +127,7 @@ TEST_F(CardTest, SdCardsKeepBlocksAtBothKindsOfAddress) {
   }
 }
 
-TEST_F(CardTest, ManyShortTransfersTakeAsLongAsTheirBits) {
+TEST_F(CardTest, TransferTimeDependsOnTheNumberOfBits) {
   put_in(std::make_shared<SdCard>(Image(64 << 20)));
   identify_sd(0);
   constexpr unsigned kBlocks = 1000, kBits = 512 * 8 + 2 * 48;
@@ -136,7 +136,7 @@ TEST_F(CardTest, ManyShortTransfersTakeAsLongAsTheirBits) {
   EXPECT_LT(board.clock.now() - start, kBlocks * kBits * kSecond / 25'000'000 * 5 / 4);
 }
 
-TEST_F(CardTest, DataOnlyPassWhenBothSidesAgreeOnTheWires) {
+TEST_F(CardTest, DataPassesOnlyIfBothSidesUseTheSameBusMode) {
   put_in(std::make_shared<SdCard>(Image(64 << 20)));
   identify_sd(0);
   set_bus(25'000'000, 4, false);
@@ -152,7 +152,7 @@ TEST_F(CardTest, DataOnlyPassWhenBothSidesAgreeOnTheWires) {
   EXPECT_EQ(move(17, 0, 512, true), kDataEnd);
 }
 
-TEST_F(CardTest, ThePowerGoesBehindTheChosenBlock) {
+TEST_F(CardTest, ThePowerFailsAfterTheChosenBlock) {
   auto card = std::make_shared<SdCard>(Image(64 << 20));
   put_in(card);
   identify_sd(0);
@@ -165,7 +165,7 @@ TEST_F(CardTest, ThePowerGoesBehindTheChosenBlock) {
   EXPECT_EQ(std::ranges::count(stored, std::byte(0x77)), 3 * 512);
 }
 
-TEST_F(CardTest, TheEmmcArrangesItselfByItsSettings) {
+TEST_F(CardTest, EmmcSettingsAreCheckedAndTakeEffect) {
   auto card = std::make_shared<Emmc>(Image(uint64_t(4) << 30));
   put_in(card);
   identify_emmc();
@@ -173,7 +173,7 @@ TEST_F(CardTest, TheEmmcArrangesItselfByItsSettings) {
   EXPECT_EQ(move(8, 0, 512, true), kDataEnd);
   EXPECT_EQ(memory(512)[192], std::byte(8));
   EXPECT_FALSE(set(192, 7)) << "read-only";
-  EXPECT_FALSE(set(183, 6)) << "both edges need the fast timing";
+  EXPECT_FALSE(set(183, 6)) << "double data rate needs high-speed timing";
   EXPECT_TRUE(set(185, 1));
   EXPECT_TRUE(set(183, 6));
   set_bus(50'000'000, 8, true);
@@ -195,16 +195,16 @@ TEST_F(CardTest, TheEmmcArrangesItselfByItsSettings) {
   EXPECT_EQ(user, Bytes(512));
   EXPECT_FALSE(set(179, 4)) << "there is no such area yet";
 
-  EXPECT_TRUE(set(143, 2));  // twice 8 MiB
+  EXPECT_TRUE(set(143, 2));  // 2 units of 8 MiB
   EXPECT_TRUE(set(155, 1));
   put_in(card);
   identify_emmc();
   EXPECT_TRUE(set(179, 4));
   EXPECT_EQ(card->image(Emmc::kGeneral1).size(), 16u << 20);
-  EXPECT_FALSE(set(143, 1)) << "once and for all";
+  EXPECT_FALSE(set(143, 1)) << "can be set only once";
 }
 
-TEST(Image, CopiesShareWhatNobodyChanged) {
+TEST(Image, CopiesShareUnchangedData) {
   std::filesystem::path file = testing::TempDir() + "image-" + std::to_string(getpid());
   Image blank(1 << 20, std::byte(0xff));
   blank.write(4000, pattern(5000, 1));

@@ -1,4 +1,4 @@
-// Panels that are not treated as their data sheets say stay dark.
+// Panels stay dark unless they are set up as their data sheets demand.
 #include <gtest/gtest.h>
 
 #include "simboard/media/displays/dsi_panel.h"
@@ -6,14 +6,14 @@
 namespace tarn::simboard {
 namespace {
 
-TEST(DsiPanel, IsParticular) {
+TEST(DsiPanel, ReportsWrongTimingAndRegisterValues) {
   const DsiPanelShape simple{
       "simple", 720, 1280, 2, DsiPanelShape::Addressing::kBanks, false, "B9:FF 83;1B1:2*07;D3:?3;"};
   using Messages = std::vector<DsiParameters>;
   const Messages settings = {{0xb9, 0xff, 0x83}, {0xbd, 1}, {0xb1, 7, 7}, {0xbd, 0}, {0xd3, 1, 2, 3}};
   const struct {
     Nanoseconds after_reset, asleep;  // milliseconds
-    size_t left_out;                  // of the settings
+    size_t left_out;                  // index of a setting that isn't sent, if any
     const char *result;
   } cases[] = {
       {10, 120, 9, ""},
@@ -33,7 +33,7 @@ TEST(DsiPanel, IsParticular) {
     panel.receive(DsiParameters{0x29}, now + c.asleep * kMillisecond);
     EXPECT_EQ(panel.dark_because(), c.result);
     panel.reset(now + kSecond);
-    EXPECT_NE(panel.dark_because(), "") << "it has forgotten everything";
+    EXPECT_NE(panel.dark_because(), "") << "a reset clears all settings";
   }
 }
 

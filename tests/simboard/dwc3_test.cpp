@@ -1,4 +1,4 @@
-// The USB device port by itself: what its controller takes from a driver, and what it doesn't forgive.
+// The USB device port by itself: a control transfer, and the mistakes of drivers that the controller reports.
 #include <cstring>
 
 #include <gtest/gtest.h>
@@ -10,7 +10,7 @@ namespace tarn::simboard {
 namespace {
 
 constexpr uint32_t kEvents = 0x80100000, kTrb = 0x80100400, kBuffer = 0x80100800;
-constexpr uint32_t kLastOwned = 0xc03;  // with a report
+constexpr uint32_t kLastOwned = 0xc03;  // owned by the controller, last of its transfer, causes events
 
 class Dwc3Test : public testing::Test {
  protected:
@@ -51,7 +51,7 @@ class Dwc3Test : public testing::Test {
       board_.clock.look_at_alarm();
     }
   }
-  // 0 when there is none.
+  // Returns 0 if there is none.
   uint32_t next_event() {
     if (!read(0xc40c)) return 0;
     uint32_t event;
@@ -84,7 +84,7 @@ TEST_F(Dwc3Test, ControlTransferStepByStep) {
   EXPECT_EQ(next_event() & 0xfff, event_of(0, 1));
   EXPECT_EQ(next_event(), event_of(1, 3) | 2 << 12) << "the computer waits for the status stage";
   EXPECT_EQ(next_event(), 0u);
-  write(0xc700, 9 << 3);  // holds after the status stage
+  write(0xc700, 9 << 3);  // the new address, which takes effect after the status stage
   start(1, 3, 0);
   pass(kMillisecond);
   EXPECT_EQ(result, UsbComputer::Result::kDone);
@@ -92,18 +92,18 @@ TEST_F(Dwc3Test, ControlTransferStepByStep) {
   EXPECT_EQ(report(), "");
 }
 
-TEST_F(Dwc3Test, BreachesAreReported) {
+TEST_F(Dwc3Test, RuleViolationsAreReported) {
   const struct {
     const char *report;
     std::function<void()> breach;
   } cases[] = {
-      {"not the controller's", [&] { start(0, 2, 8, 2); }},
+      {"not owned by the controller", [&] { start(0, 2, 8, 2); }},
       {"has 8 bytes", [&] { start(0, 2, 64); }},
-      {"no multiple of the largest packet", [&] { start(0, 5, 100); }},
+      {"not a multiple of the packet size", [&] { start(0, 5, 100); }},
       {"before the computer has come to it", [&] { start(1, 3, 0); }},
       {"while another one runs", [&] { start(0, 2, 8), start(0, 2, 8); }},
       {"not configured", [&] { start(4, 1, 512); }},
-      {"that of another number",
+      {"another endpoint's number",
        [&] {
          command(2, 1, {512 << 3, 3 << 25});
        }},

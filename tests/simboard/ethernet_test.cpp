@@ -90,7 +90,7 @@ class EthernetTest : public testing::Test {
     write(0x1120, kRing + (index + 1) % 4 * 16);
     EXPECT_EQ(descriptor(kRing, index).words[3] & kOwn, 0u);
   }
-  // Nothing while the descriptor is still the hardware's.
+  // Returns nothing if the hardware still owns the descriptor.
   std::optional<Frame> received(uint32_t index) {
     Descriptor &at = descriptor(kReceiveRing, index);
     if (at.words[3] & kOwn) return std::nullopt;
@@ -161,7 +161,7 @@ TEST_F(EthernetTest, ReceivedFramesWaitForDescriptorsAndLongOnesTakeSeveral) {
   pass(kMillisecond);
   for (uint32_t i = 0; i < 3; i++) EXPECT_EQ((*received(i))[41], std::byte(i));
   EXPECT_TRUE(port_.left_undone());
-  EXPECT_FALSE(received(3));  // the tail: the driver may be writing it at this moment
+  EXPECT_FALSE(received(3));  // the hardware doesn't use the descriptor at the tail pointer
   EXPECT_NE(read(0xd38), 0u);
   arm(0);
   arm(1);
@@ -177,7 +177,7 @@ TEST_F(EthernetTest, ReceivedFramesWaitForDescriptorsAndLongOnesTakeSeveral) {
   EXPECT_EQ(descriptor(kReceiveRing, 2).words[3], kLast | 1700);
 }
 
-TEST_F(EthernetTest, NothingPassesWhileTheMacAndTheLinkDisagree) {
+TEST_F(EthernetTest, NothingIsSentIfMacAndLinkSpeedsDiffer) {
   start();
   write(0x0, read(0x0) | 1 << 14 | 1 << 15);  // 100 Mbit/s
   send(0, kQuestion);

@@ -1,4 +1,5 @@
-// Runs into each kind of exception the simulated core delivers and prints, for each, syndrome, place and address.
+// Causes each kind of exception that the simulated core delivers. For each, prints the syndrome, the offset of the
+// instruction, and the fault address.
 // Then waits three seconds, sleeps, and switches the board off.
 	.global _start
 _start:	ldr	x20, =0x400e0000
@@ -18,7 +19,7 @@ _start:	ldr	x20, =0x400e0000
 3:	msr	vbar_el3, x1
 4:	isb
 
-	ldr	x5, =0x50000000			// an address without anything behind it
+	ldr	x5, =0x50000000			// an address without device or memory
 	nop
 a:	ldr	x6, [x5, #16]!			// must leave x5 alone
 	.global	undefined
@@ -27,12 +28,12 @@ undefined:
 	mov	x2, #2
 b:	str	x6, [x5, x2, lsl #3]
 c:	brk	#0x123
-	ldp	q0, q1, [x20, #-32]		// two instructions could have made the same access: the first did
+	ldp	q0, q1, [x20, #-32]		// a pair of registers, from another empty address
 	add	x5, x20, #1
 	ldr	w6, [x5, #0x1c]			// not aligned, in a peripheral
 	adr	x5, _start
-	stur	w6, [x5, #-3]			// and in RAM, which is device memory while the MMU is off
-	ldr	x0, =0x82001003			// registers that a secure call may destroy
+	stur	w6, [x5, #-3]			// unaligned in RAM, which is device memory while the MMU is off
+	ldr	x0, =0x82001003			// a secure call, which may destroy x9
 	mov	x1, #4
 	mov	x2, #9
 	mov	x9, #1

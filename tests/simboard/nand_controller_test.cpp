@@ -1,4 +1,4 @@
-// The memory controller with a NAND chip, driven as plainly as its data sheet tells.
+// The memory controller with a NAND chip, used directly as its data sheet describes.
 #include <numeric>
 
 #include <gtest/gtest.h>
@@ -12,7 +12,7 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-TEST(BchCode, FindsAsManyErrorsAsItShould) {
+TEST(BchCode, FindsErrorsUpToItsStrength) {
   for (unsigned strength : {4, 8}) {
     BchCode code(strength);
     EXPECT_EQ(code.parity_bytes(), strength == 4 ? 7u : 13u);
@@ -27,8 +27,8 @@ TEST(BchCode, FindsAsManyErrorsAsItShould) {
       sector[place / 8] ^= uint8_t(1 << place % 8);
     }
     parity[1] ^= 4;
-    EXPECT_EQ(code.errors(sector, parity), std::nullopt) << "one too many";
-    sector[0] ^= 8;  // the first one again
+    EXPECT_EQ(code.errors(sector, parity), std::nullopt) << "one error too many";
+    sector[0] ^= 8;  // corrects the first error
     flipped.erase(flipped.begin());
     flipped.push_back(4096 + 10);
     EXPECT_EQ(code.errors(sector, parity), flipped);
@@ -51,7 +51,7 @@ struct NandControllerTest : testing::Test {
   ~NandControllerTest() override { EXPECT_EQ(rules.report().value_or(""), ""); }
   void set_up(uint32_t engine) { controller.write(kControl, 4, 6 | 1 << 17 | engine); }
   void command(uint8_t opcode) {
-    // The board would let time pass; here it passes while the bus waits.
+    // Gives the chip time to finish the previous command: without a running board, time doesn't pass by itself.
     clock.state.skipped += kMillisecond;
     window.write(NandWindow::kCommand, 1, opcode);
   }
@@ -66,7 +66,7 @@ struct NandControllerTest : testing::Test {
   NandWindow window{controller};
 };
 
-TEST_F(NandControllerTest, DataWaitsForTheChip) {
+TEST_F(NandControllerTest, ReadsWaitUntilTheChipIsReady) {
   command(0x90);
   address({0x20});
   EXPECT_EQ(window.read(0, 4), 0x49464e4fu);
@@ -78,7 +78,7 @@ TEST_F(NandControllerTest, DataWaitsForTheChip) {
   EXPECT_GE(clock.now() - before, 20 * kMicrosecond);
 }
 
-TEST_F(NandControllerTest, EngineCodesAndDecodesWhatPasses) {
+TEST_F(NandControllerTest, TheEngineComputesAndChecksEcc) {
   command(0x80);
   address({0, 0, 0, 0});
   set_up(kBch8 | kWrites);
@@ -105,7 +105,7 @@ TEST_F(NandControllerTest, EngineCodesAndDecodesWhatPasses) {
   EXPECT_EQ(controller.read(0x280, 4), 803u | 4097u << 16);
 }
 
-TEST_F(NandControllerTest, BelongsToWhomTheFirmwareSays) {
+TEST_F(NandControllerTest, FollowsTheFirmwaresAccessRules) {
   constexpr uint32_t kNand = 0x30c + 8 * 5;
   controller.preset(kNand, 3 | 1 << 17);
   controller.write(kNand + 4, 4, 1);
@@ -113,7 +113,7 @@ TEST_F(NandControllerTest, BelongsToWhomTheFirmwareSays) {
   command(0x70);
   controller.preset(kNand, 1 | 2 << 4);
   command(0x70);
-  EXPECT_NE(rules.report().value_or("").find("belong to somebody else"), std::string::npos);
+  EXPECT_NE(rules.report().value_or("").find("may not use the NAND chips"), std::string::npos);
   rules.forget();
 }
 

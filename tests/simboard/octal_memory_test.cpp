@@ -1,4 +1,4 @@
-// The octal memory interfaces with their chips, driven as plainly as their data sheets tell.
+// The octal memory interfaces with their chips, used directly as the data sheets describe.
 #include "simboard/soc/memory/octal_memory.h"
 
 #include <gtest/gtest.h>
@@ -80,7 +80,7 @@ TEST_F(HyperbusTest, DescribesItselfAndTakesCommands) {
   EXPECT_EQ(ask(0), 0x80u);
   EXPECT_EQ(load(0x40000), 0xffff1234u);
 
-  // Out of its eye, data is wrong.
+  // With an unsuitable sampling delay, the data is wrong.
   board.syscfg.write(0x1000, 4, 1 | 20 << 1);
   EXPECT_NE(load(0x40000), 0xffff1234u);
 }

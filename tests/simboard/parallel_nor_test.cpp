@@ -1,4 +1,4 @@
-// The two kinds of parallel NOR flash, spoken to as their data sheets tell.
+// The two kinds of parallel NOR flash, used directly as their data sheets describe.
 #include "simboard/media/flash/parallel_nor.h"
 
 #include <gtest/gtest.h>
@@ -13,7 +13,7 @@ struct Bench {
   ParallelNor flash;
   Bench(const ParallelNorKind &kind, unsigned chips)
       : flash(0x70000000, kind, Image(kind.size() * chips, std::byte(0xff)), clock, power) {}
-  // `word` counts accesses of the whole port.
+  // `word` is an offset in units of the port's whole width.
   unsigned width = unsigned(flash.size / 16 >> 20) > 1 ? 4 : 2;
   void write(uint32_t word, uint32_t value) { flash.write(word * width, width, value); }
   uint32_t read(uint32_t word) { return flash.read(word * width, width); }
@@ -22,7 +22,7 @@ struct Bench {
 
 }  // namespace
 
-TEST(ParallelNorTest, StatusRegisterLanguageOnTwoChips) {
+TEST(ParallelNorTest, StatusRegisterCommandsOnTwoChips) {
   Bench bench(ParallelNorKind::kStatusRegister16M, 2);
   bench.write(0x55, 0x00980098);
   EXPECT_EQ(bench.read(0x10), 0x00510051u);
@@ -33,7 +33,7 @@ TEST(ParallelNorTest, StatusRegisterLanguageOnTwoChips) {
   EXPECT_EQ(bench.read(0), 0x00800080u);
   bench.write(0, 0x00ff00ff);
   EXPECT_EQ(bench.read(0x100), 0x12345678u);
-  // Only the second chip fails: its half of the block stays.
+  // Only the second chip fails, and keeps the data in its half of the block.
   bench.flash.faults(1).erase_fails = true;
   bench.write(0, 0x00200020);
   bench.write(0, 0x00d000d0);
@@ -43,7 +43,7 @@ TEST(ParallelNorTest, StatusRegisterLanguageOnTwoChips) {
   EXPECT_EQ(bench.read(0x100), 0x1234ffffu);
 }
 
-TEST(ParallelNorTest, ToggleBitLanguage) {
+TEST(ParallelNorTest, ToggleBitCommands) {
   Bench bench(ParallelNorKind::kToggleBits32M, 1);
   bench.width = 2;
   auto unlock = [&](uint32_t command) {
@@ -54,7 +54,7 @@ TEST(ParallelNorTest, ToggleBitLanguage) {
   unlock(0x90);
   EXPECT_EQ(bench.read(1), 0x227eu);
   bench.write(0, 0xf0);
-  // Through the buffer.
+  // Programs through the chip's write buffer.
   bench.write(0x555, 0xaa);
   bench.write(0x2aa, 0x55);
   bench.write(0x10000, 0x25);

@@ -40,16 +40,16 @@ class ProgramTest : public testing::Test {
 TEST_F(ProgramTest, ExitCodesTellHowItEnded) {
   EXPECT_EQ(run("--limit 60", "\n\npoweroff\n"), 0);
   EXPECT_EQ(run("--no-reboot --limit 60", "\n\nreset\n"), 2);
-  // The least that the loader takes for a kernel.
+  // The minimum that the loader accepts as a kernel.
   EXPECT_EQ(run("--limit 60", "\n\nmw 90000038 644d5241\nbooti 90000000 - ${fdtcontroladdr}\n"), 0);
   EXPECT_NE(file("err").find("the loader has handed over"), std::string::npos);
   EXPECT_EQ(run("--limit 0.001"), 3);
   std::ofstream(folder / "damaged") << "\xd0\x0d\xfe\xed";
   EXPECT_EQ(run("--dtb damaged --limit 600", "\n\nversion\n"), 3);
-  EXPECT_NE(file("err").find("the firmware hangs"), std::string::npos) << "whatever it leaves unread";
+  EXPECT_NE(file("err").find("the firmware hangs"), std::string::npos) << "although there is unread input";
   EXPECT_EQ(run("--ram 100M"), 1);
   EXPECT_NE(file("err").find("512M to 4G"), std::string::npos);
-  EXPECT_EQ(run("", "\n\n"), 0) << "input at its end, nothing more to do";
+  EXPECT_EQ(run("", "\n\n"), 0) << "the input has ended, and the loader is idle";
   EXPECT_EQ(run("--image in --limit 60", "no program"), 1);
   for (const char *option : {"--dump 0x80000000,4,", "--stats ", "--trace ", "--profile "}) {
     EXPECT_EQ(run(std::string(option) + "missing/file", "\n\n"), 1);
@@ -72,7 +72,7 @@ TEST_F(ProgramTest, CardsKeepWhatIsWrittenUntilThePowerGoes) {
   EXPECT_NE(file("err").find("nothing"), std::string::npos);
 }
 
-TEST_F(ProgramTest, TheDisplayBecomesAPicture) {
+TEST_F(ProgramTest, ScreenshotsShowTheDisplay) {
   for (std::string name : {"picture.png", "picture.ppm"}) {
     EXPECT_EQ(run("--limit 60 --panel otm8009a --screenshot " + name, "\n\nlcdputs hello\npoweroff\n"), 0);
     EXPECT_EQ(file("err"), "");
@@ -90,7 +90,8 @@ TEST_F(ProgramTest, NothingPipedInIsLost) {
     input += "echo " + text + "\n";
     expected += text;
   }
-  // Commands that look for Ctrl-C while they run, and one that outlasts the input.
+  // Commands that check for Ctrl-C while they run must not swallow other input. The last command runs longer than there
+  // is input.
   input += "help\nreset\n\nmd 90000000 400\nsleep 2\necho line-woken\nsleep 20; echo line-last\n";
   expected += "line-wokenline-last";
   ASSERT_EQ(run("--limit 600", input), 0);
@@ -113,7 +114,7 @@ TEST_F(ProgramTest, LoadsAndDumpsMemoryAndCountsInstructions) {
     EXPECT_NE(stats.find(point), std::string::npos) << stats;
 }
 
-TEST_F(ProgramTest, TheEarlierBootStageSaysWhereItCameFrom) {
+TEST_F(ProgramTest, BootFromOptionSetsTheBootDevice) {
   std::ofstream(folder / "card") << std::string(1 << 20, '\0');
   ASSERT_EQ(run("--limit 60 --sd card", "\n\necho from ${boot_device}${boot_instance}\npoweroff\n"), 0);
   EXPECT_NE(file("out").find("\nfrom mmc0"), std::string::npos);
@@ -139,10 +140,10 @@ TEST_F(ProgramTest, OptionsDescribeTheBoard) {
   }
   ASSERT_EQ(run("--help"), 0);
   std::system((SOURCE_DIRECTORY "/scripts/run --help > " + (folder / "shown").string()).c_str());
-  EXPECT_TRUE(file("shown").ends_with("\n" + file("out"))) << "the script shows them before anything is built";
+  EXPECT_TRUE(file("shown").ends_with("\n" + file("out"))) << "the script must show the same, even before a build";
 }
 
-// What a program shows on its terminal until `text`, or until it falls silent.
+// Returns what a program prints on its terminal up to `text`, or until it prints nothing for 20 seconds.
 std::string read_until(int terminal, const std::string &text) {
   std::string shown;
   pollfd input{terminal, POLLIN, 0};
@@ -151,7 +152,7 @@ std::string read_until(int terminal, const std::string &text) {
   return shown;
 }
 
-// The leave key works whatever the firmware does, and so does a signal; the terminal is given back as it was.
+// Ctrl-] ends the program whatever the firmware is doing, and so does a signal. Both restore the terminal's settings.
 TEST(TerminalTest, IsLeftAndRestored) {
   for (int signal : {0, SIGTERM}) {
     int terminal, own_end;
@@ -167,7 +168,7 @@ TEST(TerminalTest, IsLeftAndRestored) {
     ASSERT_TRUE(read_until(terminal, "\n").ends_with("\n"));
     tcgetattr(own_end, &during);
     EXPECT_EQ(during.c_lflag & (ICANON | ECHO | ISIG), 0u);
-    EXPECT_EQ(write(terminal, " ", 1), 1);  // early: a busy machine may miss the countdown's second
+    EXPECT_EQ(write(terminal, " ", 1), 1);  // typed early, since a busy machine may miss the countdown's second
     ASSERT_TRUE(read_until(terminal, "autoboot:  1 ").ends_with("autoboot:  1 "));
     read_until(terminal, "VEXOR> ");
     EXPECT_EQ(write(terminal, "loop 90000000 5\r", 16), 16);

@@ -1,4 +1,4 @@
-// The parallel NAND chip, driven as plainly as its data sheet tells.
+// The parallel NAND chip, used directly as its data sheet describes.
 #include "simboard/media/flash/raw_nand.h"
 
 #include <initializer_list>
@@ -59,17 +59,17 @@ struct Driver {
 
 constexpr int kDone = 0xe0, kFailed = 0xe1, kProtected = 0x60;
 
-TEST(RawNand, KeepsTheRulesOfItsCells) {
+TEST(RawNand, FollowsTheRulesForProgrammingPages) {
   Driver nand;
   EXPECT_EQ(nand.program(0, 0, {0x5a, 0xa5}), kDone);
   EXPECT_EQ(nand.program(0, 0, {0x0f}), kDone);
-  EXPECT_EQ(nand.read_page(0, 0, 3), (Data{0x0a, 0xa5, 0xff})) << "bits are only cleared";
+  EXPECT_EQ(nand.read_page(0, 0, 3), (Data{0x0a, 0xa5, 0xff})) << "programming only clears bits";
   EXPECT_EQ(nand.program(0, 2110, {1, 2}), kDone);
   EXPECT_EQ(nand.program(0, 2, {1}), kDone);
   EXPECT_EQ(nand.program(0, 3, {1}), kFailed) << "programmed too often";
   EXPECT_EQ(nand.program(3, 0, {1}), kDone);
   EXPECT_EQ(nand.program(2, 0, {1}), kFailed) << "out of order";
-  EXPECT_EQ(nand.program(2, 2048, {0, 0}), kDone) << "a mark";
+  EXPECT_EQ(nand.program(2, 2048, {0, 0}), kDone) << "a bad block marker";
   nand.chip.flip_bit(0, 3, 0, 7);
   EXPECT_EQ(nand.read_page(3, 0, 1), Data{0x81});
   EXPECT_EQ(nand.erase(5), kDone);
@@ -117,7 +117,7 @@ TEST(RawNand, ColumnsCanBeChangedAndStatusAskedInBetween) {
   }
 }
 
-TEST(RawNand, TellsWhatItIs) {
+TEST(RawNand, ReturnsItsIdAndParameterPages) {
   Driver nand;
   nand.command(0x90, {0});
   EXPECT_EQ(nand.read(6), (Data{0x2c, 0xf1, 0x80, 0x95, 2, 0}));
@@ -141,7 +141,7 @@ TEST(RawNand, TellsWhatItIs) {
   EXPECT_THROW(raw_nand_shape(uint64_t(12345)), std::runtime_error);
 }
 
-TEST(RawNand, ReportsWhoeverBreaksItsRules) {
+TEST(RawNand, ReportsBrokenRules) {
   constexpr struct {
     const char *rule;
     void (*act)(Driver &);
@@ -162,7 +162,7 @@ TEST(RawNand, ReportsWhoeverBreaksItsRules) {
        [](Driver &nand) {
          nand.command(0x00, {0, 0, 0, 0, 0});
        }},
-      {"does not belong behind 0x80 with 3 address bytes",
+      {"does not belong after 0x80 with 3 address bytes",
        [](Driver &nand) {
          nand.command(0x80, {0, 0, 0});
          nand.command(0x10);
@@ -185,7 +185,7 @@ TEST(RawNand, ReportsWhoeverBreaksItsRules) {
   }
 }
 
-TEST(RawNand, LosesWhatItWasDoingWithThePower) {
+TEST(RawNand, APowerCutInterruptsProgrammingAndErasing) {
   Driver nand;
   PowerSupply power;
   nand.chip.connect(power);

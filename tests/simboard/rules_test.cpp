@@ -1,4 +1,4 @@
-// What the board refuses to forgive, and its watchdogs. The processor's accesses come from programs of a few
+// Violations of the hardware's rules, and the board's watchdogs. The accesses are made by programs of a few
 // instructions.
 #include <cstring>
 
@@ -12,10 +12,10 @@ namespace {
 
 constexpr uint32_t kHang = 0x14000000;
 
-// At the start x0 is the device tree's address; the program loads its operands from behind its code.
 class RulesTest : public testing::Test {
  protected:
-  // Stores 32-bit values, then hangs.
+  // Runs a program that stores 32-bit values at addresses, then loops forever. Stops it after 200 seconds of the
+  // board's time.
   Board &run(std::initializer_list<std::pair<uint64_t, uint32_t>> writes, std::function<void(Board &)> prepare = {}) {
     std::vector<uint32_t> code;
     auto constant = [&](uint32_t reg, uint32_t value) {
@@ -73,7 +73,7 @@ TEST_F(RulesTest, TheFirewallIsObeyed) {
 
 constexpr uint64_t kUsart2 = 0x400e0000, kUsart2Clock = Rcc::kBase + 0x780;
 
-TEST_F(RulesTest, APortIsNotChangedWhileItWorks) {
+TEST_F(RulesTest, ChangingAnEnabledPortIsReported) {
   run({{kUsart2, 1}, {kUsart2 + 0x0c, 100}});
   EXPECT_EQ(report().find("usart2: the divisor is written while the port is on"), 0u) << report();
   run({{kUsart2, 1}, {kUsart2Clock, 0}});
@@ -82,7 +82,7 @@ TEST_F(RulesTest, APortIsNotChangedWhileItWorks) {
   EXPECT_EQ(stop, Cpu::Stop::kRequested) << report();
 }
 
-TEST_F(RulesTest, ClocksMustBeThereAndInStep) {
+TEST_F(RulesTest, MissingClocksAndUnsynchronisedReadsAreReported) {
   run({});
   board->rng.write(0, 4, board->rng.read(0, 4) | 1 << 2);
   EXPECT_EQ(report().find("rng: switched on without a clock for its noise source"), 0u) << report();
@@ -105,7 +105,7 @@ TEST_F(RulesTest, ResetRegistersSetAndClear) {
 constexpr uint64_t kWatchdog = 0x44010000;
 constexpr std::pair<uint64_t, uint32_t> kClockOn{Rcc::kBase + 0x884, 2};
 
-TEST_F(RulesTest, AWatchdogLeftAloneBites) {
+TEST_F(RulesTest, AnUnservicedWatchdogResetsTheBoard) {
   run({kClockOn, {kWatchdog, 0x5555}, {kWatchdog + 4, 6}, {kWatchdog + 8, 1249}, {kWatchdog, 0xcccc}});
   EXPECT_EQ(stop, Cpu::Stop::kReset);
   EXPECT_NEAR(double(board->clock.now()), 10e9, 0.1e9);

@@ -1,4 +1,4 @@
-// The serial NAND chip, driven as plainly as its data sheet tells.
+// The serial NAND chip, used directly as its data sheet describes.
 #include "simboard/media/flash/spi_nand.h"
 
 #include <initializer_list>
@@ -56,7 +56,7 @@ struct SpiNandTest : testing::Test {
   }
 };
 
-TEST_F(SpiNandTest, ProgramsOnlyWhatItMay) {
+TEST_F(SpiNandTest, ProtectedAndOutOfOrderPagesAreNotProgrammed) {
   EXPECT_EQ(command(bytes({0x9f}), 3), bytes({0xff, 0xef, 0xaa}));
   command(bytes({0x1f, 0xb0, 0x18}));
   EXPECT_TRUE(program(0, bytes({1})) & 8) << "all blocks are protected after power-on";
@@ -76,7 +76,7 @@ TEST_F(SpiNandTest, ProgramsOnlyWhatItMay) {
   EXPECT_EQ(read(0, 0, 1), bytes({0xff}));
 }
 
-TEST_F(SpiNandTest, CorrectsWhatItCan) {
+TEST_F(SpiNandTest, CorrectsASingleFlippedBit) {
   set_up();
   program(0, Data(2048, std::byte(0x11)));
   int status;
@@ -88,7 +88,7 @@ TEST_F(SpiNandTest, CorrectsWhatItCan) {
   chip.flip_bits(0, 0, 2);
   EXPECT_NE(read(0, 0, 2048, &status), Data(2048, std::byte(0x11)));
   EXPECT_EQ(status, 2);
-  // Data that was programmed without its parity cannot be read with it.
+  // Data that was programmed without ECC can't be read with ECC.
   command(bytes({0x1f, 0xb0, 0x08}));
   program(64, bytes({1, 2, 3}));
   set_up();

@@ -1,4 +1,4 @@
-// The SPI controller and the NOR flash chips behind it, driven as plainly as their data sheets tell.
+// The SPI controller and the NOR flash chips connected to it, used directly as the data sheets describe.
 #include "simboard/media/flash/spi_nor.h"
 
 #include <gtest/gtest.h>
@@ -24,7 +24,7 @@ class SpiNorTest : public testing::Test {
   }
   void select(bool selected) { board.gpio('I').write(0x18, 4, selected ? 1 << 20 : 1 << 4); }
 
-  // Sends the bytes and returns what came in meanwhile and behind them.
+  // Sends the bytes, and returns the `answer` bytes that follow.
   Message command(Message sent, size_t answer = 0) {
     size_t count = sent.size() + answer;
     sent.resize(count, 0xff);
@@ -72,7 +72,7 @@ TEST_F(SpiNorTest, ProgrammingClearsBitsOfOnePage) {
   settle();
   EXPECT_EQ(command({0x05}, 1), Message{0});
   EXPECT_EQ(command({0x03, 0x01, 0x02, 0xfe}, 3), (Message{0x11, 0x22, 0xff}));
-  EXPECT_EQ(command({0x0b, 0x01, 0x02, 0x00, 0}, 2), (Message{0x33, 0xff})) << "the page wraps";
+  EXPECT_EQ(command({0x0b, 0x01, 0x02, 0x00, 0}, 2), (Message{0x33, 0xff})) << "programming wraps within the page";
   program({0x02, 0x01, 0x02, 0xfe, 0xf0});
   EXPECT_EQ(command({0x03, 0x01, 0x02, 0xfe}, 1), Message{0x10});
   program({0xd8, 0x01, 0xff, 0xff});
@@ -103,15 +103,15 @@ TEST_F(SpiNorTest, LargeChipsTakeLongAddressesAndDescribeThemselves) {
   EXPECT_TRUE(chip->uses_long_addresses()) << "the chip has no reset line";
 }
 
-// One packet is all that the flag promises.
-TEST_F(SpiNorTest, WhatHasNotArrivedCannotBeRead) {
+// The status flag only says that one packet has arrived. Reading more than that is a violation.
+TEST_F(SpiNorTest, ReadingDataTooEarlyIsAViolation) {
   solder(16 << 20);
   board.spi.write(0x0c, 4, 0x84400000 | 2 << 17);
   board.spi.write(0x04, 4, 3);
   board.spi.write(0x00, 4, 0x1901);
   board.spi.write(0x00, 4, 0x1b01);
   EXPECT_TRUE(board.spi.read(0x14, 4) & 1);
-  board.rules.set_found(nullptr);  // there is no program to blame
+  board.rules.set_found(nullptr);  // no program is running that a report could point to
   board.spi.read(0x30, 2);
   EXPECT_NE(board.rules.report(), std::nullopt);
 }

@@ -47,7 +47,7 @@ class UsbHostTest : public testing::Test {
   Board board_;
 };
 
-// Ports with their high-speed and other devices, as their reset tells them apart.
+// Resetting a port shows whether its device supports high speed. Otherwise, the companion controller takes it over.
 TEST_F(UsbHostTest, HighSpeedStickAndHubOnTheCompanion) {
   board_.usb.plug_in({image_});
   board_.usb.plug_in({.image = image_, .behind_hub = true});
@@ -67,9 +67,9 @@ TEST_F(UsbHostTest, HighSpeedStickAndHubOnTheCompanion) {
   EXPECT_EQ(read(ports + 4) & 1, 1u);
   write(ports + 4, read(ports + 4) | 0x2000);
   EXPECT_EQ(read(ports + 4) & 1, 0u);
-  EXPECT_EQ(read(0x58) & 1, 1u) << "the companion has it";
+  EXPECT_EQ(read(0x58) & 1, 1u) << "the companion controller has taken it over";
 
-  // GET_DESCRIPTOR(device): a queue head with the three stages behind it.
+  // GET_DESCRIPTOR(device): a queue head, followed by descriptors for the transfer's three stages.
   constexpr uint32_t kQueue = kMemory, kSetup = kMemory + 0x100, kData = kSetup + 0x40, kStatus = kData + 0x40;
   constexpr uint32_t kPacket = kMemory + 0x1000, kAnswer = kMemory + 0x2000;
   put(kPacket, {0x01000680, 0x00120000});
@@ -90,12 +90,12 @@ TEST_F(UsbHostTest, HighSpeedStickAndHubOnTheCompanion) {
   pass(2 * kMillisecond);
   EXPECT_FALSE(board_.usb_host.left_undone());
   write(4, 2 << 6);
-  EXPECT_TRUE(board_.usb_host.left_undone()) << "the companion";
+  EXPECT_TRUE(board_.usb_host.left_undone()) << "the companion controller is still running";
   write(4, 0);
   EXPECT_FALSE(board_.usb_host.left_undone());
 }
 
-TEST_F(UsbHostTest, NeedsItsTransceiver) {
+TEST_F(UsbHostTest, AMissingTransceiverClockIsReported) {
   board_.rcc.preset(0x800, 0);
   EXPECT_EQ(read(0), ~0u);
   EXPECT_NE(board_.rules.report().value_or("").find("transceiver has no clock"), std::string::npos);

@@ -1,5 +1,5 @@
-// What only the board has, as a board without that hardware would have it: registers, memory at fixed addresses,
-// caches, exception levels. A test that needs more of one defines it itself, and its definition counts.
+// Replaces what needs the board's hardware: registers, memory at fixed addresses, caches, exception levels. If a test
+// needs a function to do more than it does here, the test defines it itself, which replaces this definition.
 #include <cstdlib>
 
 #include "arch/arm/cpu/armv8/cpu.h"
@@ -28,7 +28,7 @@ int is_flash_available() { return 0; }
 
 void arch_lmb_reserve(lmb *) {}
 phys_size_t memory_at(phys_addr_t start) {
-  const phys_addr_t ram_end = gd->ram_base + gd->ram_size;  // of tests whose data must not reach beyond it
+  const phys_addr_t ram_end = gd->ram_base + gd->ram_size;  // 0 unless a test limits the RAM
   return !start ? 0 : start < ram_end ? ram_end - start : ~start;
 }
 phys_size_t mapped_at(phys_addr_t start) { return memory_at(start); }

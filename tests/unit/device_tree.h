@@ -8,7 +8,7 @@
 
 namespace tarn {
 
-// `body` is what stands between the braces of the root node. `padding` bytes are left free for changes.
+// Compiles a tree whose root node has `body` between its braces, and `padding` free bytes for changes.
 std::vector<u64> compile_tree(const std::string &body, int padding = 0, int version = 17);
 
 }  // namespace tarn

@@ -28,7 +28,8 @@ int DriverModelTest::try_start(const std::string &tree, bool live) {
 
 void stop_driver_model() {
   if (gd->dm_root) {
-    // Devices are taken down like any others; only classes and the live tree live for ever outside the tests.
+    // Removes the devices in the same way as the loader. The loader never frees the classes and the live tree, so this
+    // is done here.
     EXPECT_EQ(device_remove(gd->dm_root, DM_REMOVE_NORMAL), 0);
     EXPECT_EQ(device_unbind(gd->dm_root), 0);
     gd->dm_root = nullptr;

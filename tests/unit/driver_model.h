@@ -1,4 +1,4 @@
-// A fixture that starts the driver model on a device tree and takes it down again.
+// A fixture that starts the driver model with a device tree, and stops it again.
 #pragma once
 
 #include <string>
@@ -11,7 +11,7 @@
 
 namespace tarn {
 
-// Takes down the devices, their classes and the tree, as far as they are there.
+// Removes the devices, their classes and the tree, if they exist.
 void stop_driver_model();
 
 class DriverModelTest : public testing::Test {
@@ -19,7 +19,7 @@ class DriverModelTest : public testing::Test {
   DriverModelTest();
   ~DriverModelTest() override { stop(); }
 
-  // `tree` is the body of the root node; `live` also builds the linked form of the tree.
+  // `tree` is the body of the root node. `live` also builds the live tree.
   int try_start(const std::string &tree, bool live = false);
   void start(const std::string &tree, bool live = false) { ASSERT_EQ(try_start(tree, live), 0); }
   void stop() { stop_driver_model(); }

@@ -1,4 +1,4 @@
-// Variables that tests can set, while it lives.
+// As long as this object exists, there is an empty environment in which tests can set variables.
 #pragma once
 
 namespace tarn {

@@ -42,7 +42,7 @@ std::string EmulatedMachine::ask(const std::string &command) {
   char answer[100] = "";
   if (::write(to_, command.data(), command.size()) != ssize_t(command.size()) || !fgets(answer, sizeof answer, from_) ||
       answer[0] != 'O')
-    throw std::runtime_error("the emulator does not take " + command);
+    throw std::runtime_error("the emulator rejects " + command);
   return answer;
 }
 

@@ -1,5 +1,5 @@
-// A machine of the emulator that the kernel tests use, whose bus is at our disposal: its flash chips were written by
-// others.
+// A machine simulated by QEMU, on whose bus a test can read and write. It gives access to models of flash chips that
+// others have written.
 #pragma once
 
 #include <string>

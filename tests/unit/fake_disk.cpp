@@ -52,7 +52,7 @@ blk_desc &create_disk(udevice *parent, const std::string &interface, int number,
   return *uclass_plat<blk_desc>(dev);
 }
 
-// Calls `copy` with the place of the blocks that can be transferred.
+// Calls `copy` with the address and the size of the blocks that can be transferred.
 template <class Copy>
 ulong transfer(const udevice *dev, lbaint_t start, lbaint_t count, ulong &counter, Copy copy) {
   FakeDisk &disk = *disks.at(dev);
@@ -125,7 +125,7 @@ DRIVER(fake_card_slot) = {.name = "fake_card_slot", .id = UCLASS_MMC};
 DRIVER(fake_stick) = {.name = "fake_stick", .id = UCLASS_MASS_STORAGE};
 DRIVER(fake_host) = {.name = "fake_host", .id = UCLASS_HOST};
 
-// Where the real classes are there, they are found first.
+// Classes are searched in the order of their names: because of the prefix "zz", the loader's own ones are found first.
 UCLASS_DRIVER(zz_fake_mmc) = {.name = "mmc", .id = UCLASS_MMC};
 UCLASS_DRIVER(zz_fake_mass_storage) = {.name = "usb_mass_storage", .id = UCLASS_MASS_STORAGE};
 UCLASS_DRIVER(zz_fake_host) = {.name = "host", .id = UCLASS_HOST};

@@ -53,7 +53,7 @@ bool FakeFlash::powered() {
   return true;
 }
 
-// Whether this is the one operation that the power cut has hit.
+// Returns true once: for the operation that the power cut interrupts, if it is to be half done.
 bool FakeFlash::tears() { return torn && !operations_left && (operations_left = kOff); }
 
 int FakeFlash::read(u64 from, size_t len, size_t *retlen, u8 *buf) {
@@ -85,7 +85,8 @@ int FakeFlash::write(u64 to, size_t len, size_t *retlen, const u8 *buf) {
       return -EIO;
     }
     for (u32 i = 0; i < unit; i++) {
-      // A page of NAND is programmed once; only where nothing is asked to change may it have a value.
+      // A NAND page may only be programmed once. The exceptions are bytes that aren't to be changed: their new value is
+      // 0xff.
       if (mtd.type == MTD_NANDFLASH && data[page + i] != 0xff && buf[*retlen + i] != 0xff) {
         violations += "page at " + std::to_string(page) + " written twice\n";
         return -EIO;

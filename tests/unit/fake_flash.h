@@ -1,5 +1,5 @@
-// A flash memory in the test's own memory, with the rules of the real ones: bits only go from 1 to 0, a block is erased
-// as a whole, the power can fail before any write or erase.
+// A flash memory that is simulated by the rules of real ones: bits only change from 1 to 0, blocks are erased as a
+// whole, and the power can fail before any write or erase.
 #pragma once
 
 #include <set>
@@ -17,23 +17,24 @@ class FakeFlash {
     u32 block = 128 * 1024, page = 2048;
     u32 blocks = 64;
   };
-  // Registers itself under `name`, and leaves the registry with its partitions at the end.
+  // Registers an MTD device with this name. The destructor removes it and its partitions.
   FakeFlash(const std::string &name, Geometry geometry);
   ~FakeFlash();
   FakeFlash(const FakeFlash &) = delete;
 
   mtd_info mtd{};
   std::vector<u8> data;
-  std::set<u32> bad_blocks, worn_blocks;  // worn ones fail to be written and erased
-  std::set<u32> weak_blocks;              // need correction at the limit of what can be corrected
-  int bitflips = 0;                       // corrected in each read
-  long operations_left = -1;              // writes and erases until the power fails; -1: it stays
-  // The write or erase that the power cut hits is done by half, and what NAND has of it can't be read any more.
+  std::set<u32> bad_blocks, worn_blocks;  // worn ones can't be written or erased
+  std::set<u32> weak_blocks;              // in each read of them, the ECC corrects as many bits as it can
+  int bitflips = 0;                       // number of bits corrected in each read
+  long operations_left = -1;              // writes and erases until the power fails; -1: it never does
+  // Whether the write or erase that the power cut interrupts is half done. A NAND page whose write was interrupted
+  // can't be read any more.
   bool torn = false;
   std::set<u64> unreadable_pages;
   long operations = 0;
   u64 bytes_read = 0;
-  std::string violations;  // what no memory of this kind would stand
+  std::string violations;  // accesses that real chips don't allow
 
  private:
   static FakeFlash &of(mtd_info *mtd) { return *static_cast<FakeFlash *>(mtd->priv); }

@@ -8,13 +8,13 @@
 
 namespace tarn {
 
-// The source tree, and the folder that it is built in.
+// The source tree and the build folder.
 extern const std::string source_folder, build_folder;
 
-// What a shell command writes when it reads `input`.
+// Returns the output of a shell command that reads `input`.
 std::vector<u8> through_tool(const std::string &command, const std::vector<u8> &input = {});
 
-// `algorithm` as openssl names it.
+// `algorithm` is openssl's name for it.
 std::vector<u8> host_digest(const std::string &algorithm, const std::vector<u8> &data);
 
 }  // namespace tarn

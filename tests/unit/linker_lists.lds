@@ -1,4 +1,4 @@
-/* The registration tables, for the natively compiled sources, and places that only the image has. */
+/* The registration tables of the natively compiled sources, and symbols that only the loader's image defines. */
 SECTIONS { __q_tarn_list : { INCLUDE linker_lists.lds } }
 INSERT AFTER .data;
 PROVIDE(__image_copy_start = 0);

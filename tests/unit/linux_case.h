@@ -1,5 +1,5 @@
-// Disks that a stock Linux has to judge. They are laid aside here, and one Linux looks at those of all tests when the
-// unit tests are through (tests/linux/judge_cases).
+// Saves disks for a check by a stock Linux. After the unit tests, tests/linux/judge_cases checks those of all tests in
+// one Linux.
 #pragma once
 
 #include <map>
@@ -14,9 +14,9 @@ namespace tarn {
 
 class LinuxCase {
  public:
-  // For each disk Linux runs the script, whose $1 is the disk's file, and has to print one of the accepted texts.
+  // Linux runs the script for each disk, with the disk's file as $1. The script has to print one of the accepted texts.
   LinuxCase(const std::string &name, const std::string &script, const std::vector<std::string> &accepted);
-  // Disks that are the same are judged once.
+  // Identical disks are checked only once.
   void add(const std::string &label, std::span<const u8> disk);
 
  private:

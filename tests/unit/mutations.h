@@ -1,4 +1,5 @@
-// Damages data in the ways that find holes in parsers: bits, bytes, lengths, and what is cut out or off.
+// Damages data in the ways that reveal faults in parsers: changes bits and bytes, removes some bytes, or cuts off the
+// end.
 #pragma once
 
 #include <random>

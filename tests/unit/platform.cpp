@@ -1,5 +1,5 @@
-// What the portable sources need from the platform when they run natively: global data, heap memory of the host, a
-// console in memory and a clock that only moves when it is read.
+// What the portable sources need from the platform, for unit tests: global data, heap memory of the host, a console in
+// memory, and a clock that only advances when it is read.
 #include "platform.h"
 
 #include <cstdlib>
@@ -17,13 +17,13 @@
 #include "env/env.h"
 #include "shell/command.h"
 
-// Tools of the host take names in UTF-8, whatever the machine's settings are.
+// Makes the host's tools accept names in UTF-8, whatever the machine's settings are.
 static const int utf8_names = setenv("LC_ALL", "C.UTF-8", 1);
 
-// A test may define what the loader defines as well.
+// Allows tests to replace definitions of the loader.
 extern "C" const char *__asan_default_options() { return "detect_odr_violation=0"; }
 
-// What registers for the whole run of the loader is never given back.
+// The loader never frees what it registers for its whole run.
 extern "C" const char *__lsan_default_options() { return "print_suppressions=0"; }
 extern "C" const char *__lsan_default_suppressions() {
   return "leak:tarn::event_register\n"
@@ -41,7 +41,7 @@ global_data *gd = &native_global_data;
 void *malloc(size_t bytes) { return ::malloc(bytes); }
 void *calloc(size_t count, size_t size) { return ::calloc(count, size); }
 bool heap_is_low;
-alignas(4096) static u8 low_heap[1 << 20];  // no program here lies higher
+alignas(4096) static u8 low_heap[1 << 20];  // static data is below 4 GiB here
 static size_t low_heap_used;
 void *memalign(size_t alignment, size_t bytes) {
   if (!heap_is_low) return ::memalign(alignment, bytes);
@@ -82,7 +82,7 @@ int serial_getc() {
 }
 CONSOLE_PORT(platform) = {serial_putc, serial_puts, serial_flush, serial_getc, serial_tstc};
 
-// What one test left typed or interrupted is not the next one's.
+// Clears input, hooks and settings that the previous test has left.
 struct FreshConsole : testing::EmptyTestEventListener {
   void OnTestStart(const testing::TestInfo &) override {
     console_input.clear();

@@ -1,4 +1,4 @@
-// What a native test sees of the platform below the portable sources.
+// The simulated platform below the portable sources, as unit tests see and control it.
 #pragma once
 
 #include <string>
@@ -9,15 +9,15 @@ namespace tarn {
 
 extern std::string console_output;  // everything printed; clear it as you like
 extern std::string console_input;   // what the user has typed ahead
-extern void (*on_idle_console)();   // called when somebody waits for a key that nobody has typed
-extern u64 clock_us;                // time only passes while somebody waits or asks for it
-extern u64 clock_step_us;           // how much passes with each look at it; long waits cost less with more
-extern void (*on_clock)();          // called with each look at it: the hardware does its work meanwhile
+extern void (*on_idle_console)();   // called when code waits for a key, but no input is left
+extern u64 clock_us;                // only advances when code reads the clock or polls for a key
+extern u64 clock_step_us;           // how far each reading advances the clock; larger steps make long waits faster
+extern void (*on_clock)();          // called at each reading of the clock, to simulate hardware that works meanwhile
 
-// Aligned heap memory then lies below 4 GiB, where simple devices reach it. It lasts until the end of the test.
+// Makes memalign() return memory below 4 GiB, for devices with 32-bit addresses. It is freed after the test.
 extern bool heap_is_low;
 
-// Told of each range of memory that is cleaned for a device (`fresh` false) or read anew after it (`fresh` true).
+// Called for each memory range that is flushed from the data cache (`fresh` is false) or invalidated (`fresh` is true).
 extern void (*on_cache_maintenance)(ulong start, ulong stop, bool fresh);
 
 }  // namespace tarn

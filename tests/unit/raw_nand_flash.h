@@ -1,5 +1,5 @@
-// A raw NAND chip on a bus that does nothing but pass on what the loader's NAND core wants: the simulated board's model
-// of the chip behind the hooks of a controller's driver.
+// A raw NAND chip for unit tests: the simulated board's model of the chip, which the loader's NAND core uses through
+// the hooks of a minimal controller driver.
 #pragma once
 
 #include <memory>
@@ -18,19 +18,20 @@ class RawNandFlash {
   ~RawNandFlash();
   RawNandFlash(const RawNandFlash &) = delete;
 
-  // Identifies and completes the chip, with the ECC that was chosen in `chip.ecc`; software Hamming by default.
+  // Identifies the chip and completes its set-up, with the ECC selected in `chip.ecc`, by default a Hamming code in
+  // software.
   int scan(const nand_flash_dev *table = nullptr);
-  // The loader starts again, with the chip as it is.
+  // Simulates a restart of the loader, where the chip keeps its contents.
   void restart();
 
   mtd_info *mtd() { return &chip.mtd; }
   simboard::RawNand &die(int number = 0) { return *dies_[number]; }
-  std::vector<u8> raw(u32 block, u32 page, u32 pages = 1);  // as the cells are, with the spare areas
+  std::vector<u8> raw(u32 block, u32 page, u32 pages = 1);  // the contents of the cells, with the spare areas
   u64 offset(u32 block, u32 page = 0) const { return u64(block) * chip.mtd.erasesize + page * chip.mtd.writesize; }
 
   nand_chip chip;
   std::string violations;
-  int reads = 0;  // of pages from the cells
+  int reads = 0;  // number of pages read from the cells
 
  private:
   static RawNandFlash &of(mtd_info *mtd) { return *static_cast<RawNandFlash *>(mtd_to_nand(mtd)->priv); }

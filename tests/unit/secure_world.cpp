@@ -1,4 +1,3 @@
-// See secure_world.h.
 #include "secure_world.h"
 
 namespace tarn {

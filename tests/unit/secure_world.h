@@ -1,4 +1,4 @@
-// The secure firmware as a native test plays it: what a call into it answers.
+// A fake secure firmware for unit tests, which define the answers to calls.
 #pragma once
 
 #include <functional>
@@ -7,7 +7,7 @@
 
 namespace tarn {
 
-// Function and three arguments; without a handler every function is unknown.
+// Gets the function's number and three arguments. If this isn't set, all functions are unknown.
 using SecureCall = std::function<arm_smccc_res(ulong function, ulong a1, ulong a2, ulong a3)>;
 extern SecureCall secure_call;
 

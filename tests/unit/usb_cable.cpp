@@ -20,7 +20,7 @@ constexpr int kPatience = 200'000;  // polls
 
 struct UsbCable::Request {
   usb_request request{};
-  ~Request() { EXPECT_NE(request.status, -EINPROGRESS) << "freed while the controller has it"; }
+  ~Request() { EXPECT_NE(request.status, -EINPROGRESS) << "freed while the controller uses it"; }
 };
 
 struct UsbCable::Endpoint {
@@ -38,9 +38,9 @@ int UsbCable::queue(usb_ep *ep, usb_request *request) {
   Endpoint &endpoint = Endpoint::of(ep);
   if (!endpoint.enabled) return -ESHUTDOWN;
   if (endpoint.name == "ep0" && !endpoint.queue.empty()) return -EBUSY;
-  EXPECT_EQ(ulong(request->buf) % 64, 0u) << "a buffer that shares cache lines";
+  EXPECT_EQ(ulong(request->buf) % 64, 0u) << "the buffer shares cache lines with other data";
   if (!endpoint.is_in() && endpoint.name != "ep0") {
-    EXPECT_EQ(request->length % endpoint.packet(), 0u) << "the controller takes whole packets";
+    EXPECT_EQ(request->length % endpoint.packet(), 0u) << "the controller only accepts whole packets";
   }
   request->status = -EINPROGRESS;
   request->actual = 0;
@@ -138,7 +138,7 @@ UsbCable::UsbCable(usb_device_speed speed) : speed_{speed} {
 }
 
 UsbCable::~UsbCable() {
-  EXPECT_TRUE(host_is_done_) << "the loader has left a host that was not done";
+  EXPECT_TRUE(host_is_done_) << "the loader stopped before the host had finished";
   if (host_.joinable()) {
     while (!host_is_done_) poll();
     host_.join();
@@ -285,7 +285,7 @@ std::string UsbCable::receive(int number, size_t length) {
   return received;
 }
 
-// --- The board, and the class of controllers with this one in it ---
+// --- Replacements for functions of the board and of the class of USB device controllers ---
 
 int g_dnl_bind_fixup(usb_device_descriptor *, const char *) { return 0; }
 

@@ -1,5 +1,5 @@
-// A USB device controller with a cable and a host at its other end, for gadgets and their functions. The host is a
-// function of the test: it runs whenever the loader looks for events, and waits where a host would wait.
+// A fake USB device controller, connected to a host that the test provides as a function. The function and the loader
+// take turns: the host continues whenever the loader polls for events.
 //
 //   UsbCable cable;
 //   cable.plug_in([&] {
@@ -33,21 +33,21 @@ class UsbCable {
 
   // --- For the host's function ---
 
-  // The answer, or nothing when the device stalls. `data` goes to the device, `length` bytes may come back.
+  // Sends `data` to the device or receives up to `length` bytes. Returns the answer, or nothing if the device stalls.
   std::optional<std::string> control(u8 type, u8 request, u16 value, u16 index, u16 length,
                                      const std::string &data = {});
-  // The host loses interest before the data have moved.
+  // Begins a control transfer, but gives up before its data stage.
   void abandon_control(u8 type, u8 request, u16 value, u16 index, u16 length);
   std::optional<std::string> descriptor(u8 type, u8 index = 0, u16 length = 4096, u16 language = 0);
   // Resets the device and chooses its first configuration.
   void enumerate();
   void reset();
-  // A whole transfer by the endpoint's number; false when the device stalls or has gone.
+  // Sends a whole transfer to the endpoint with this number. Returns false if the device stalls or has disconnected.
   bool send(int endpoint, const std::string &data);
-  // Up to `length` bytes, or what comes before a short packet.
+  // Receives up to `length` bytes, or less if a short packet ends the transfer.
   std::string receive(int endpoint, size_t length);
 
-  // Lets the loader go on for a while.
+  // Lets the loader continue until it has polled for events `polls` times.
   void let_pass(int polls = 1);
 
   // --- For the loader's side ---
@@ -71,7 +71,7 @@ class UsbCable {
   usb_device_speed speed_;
   std::vector<std::unique_ptr<Endpoint>> endpoints_;
 
-  // Either the loader runs or the host.
+  // The loader and the host take turns, so only one of them runs at a time.
   std::thread host_;
   std::mutex mutex_;
   std::condition_variable turn_;

@@ -1,4 +1,4 @@
-// Counts how often the code under test serves the watchdog.
+// Counts how often the code under test services the watchdog.
 #pragma once
 
 #include "common/time/cyclic.h"

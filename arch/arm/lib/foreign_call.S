@@ -1,4 +1,4 @@
-/* u64 foreign_call(function, a0 .. a6): calls it and puts the reserved register x18 back. */
+/* u64 foreign_call(function, a0 .. a6): calls the function, then restores the reserved register x18. */
 
 .section .text.foreign_call, "ax"
 .globl foreign_call

@@ -1,4 +1,4 @@
-// Takes out of a device tree what a module variant does not have.
+// Removes from a device tree what a module variant doesn't have.
 #include "module_variant.h"
 
 #include <cstring>
@@ -25,7 +25,7 @@ constexpr u32 kInterruptToCpu0 = 0x108;  // third cell of an interrupt specifier
 void remove_graphics(void *fdt) {
   remove_node(fdt, "/thermal-zones/cpu-thermal/trips/gpu-alert");
   remove_node(fdt, "/thermal-zones/cpu-thermal/cooling-maps/map1");
-  // The clock controller takes one of its inputs from the display.
+  // One of the clock controller's inputs comes from the display. A phandle of 0 marks it as missing.
   constexpr int kDisplayClockCell = 632;
   set_cell(fdt, "/soc@0/clock-controller@44200000", "clocks", kDisplayClockCell, 0);
   remove_node(fdt, PERIPHERAL_BUS "/dsi@48000000");
@@ -51,8 +51,8 @@ void remove_single_core_nodes(void *fdt) {
   remove_node(fdt, PERIPHERAL_BUS "/eth2@482d0000");
 }
 
-// The node that is about to be changed. What a module lacks is often not in the tree, which is found out quickly as
-// long as the tree is unchanged.
+// Finds a node that is about to be changed. The index of flat_tree_map.h must be dropped before a change, but is kept
+// if there is no such node: that is often the case, and the index makes the next search fast.
 int find_for_edit(void *fdt, const char *path) {
   int node = flat_path(fdt, path);
   if (node >= 0) forget_flat_tree_map();
@@ -124,7 +124,7 @@ void fit_loader_tree(void *fdt, const ModuleVariant &variant) {
   if (u64 size = variant.ram_size()) set_memory_size(fdt, size);
   remove_absent_hardware(fdt, variant);
   if (variant.has_one_core()) {
-    // In place: the tree has no room to grow, and drivers remember offsets in it.
+    // Overwritten in place: the tree has no space to grow, and drivers keep offsets into it.
     for (int offset : {12, 16, 20}) set_cell(fdt, "/arm-pmu", "interrupts", offset, 0);
     set_cell(fdt, "/arm-pmu", "interrupt-affinity", 4, 0);
   }

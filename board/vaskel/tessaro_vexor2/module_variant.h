@@ -1,9 +1,9 @@
-// The order code of the module, from which follows what is fitted, and the device-tree changes for what is missing.
+// The module's order code, which tells what hardware is fitted, and the changes to device trees for missing hardware.
 #pragma once
 
 #include "lib/types.h"
 
-// Where most peripherals stand in the device trees of this board.
+// The bus that most peripherals are on in this board's device trees.
 #define PERIPHERAL_BUS "/soc@0/bus@42080000"
 
 namespace tarn {
@@ -13,7 +13,7 @@ class ModuleVariant {
   ModuleVariant(u32 a, u32 b) : a_{a}, b_{b} {}
   static ModuleVariant read();
 
-  // One character each.
+  // The characters of the order code.
   char model() const { return code(a_, 0); }
   char crypto() const { return code(a_, 1); }
   char memory() const { return code(a_, 2); }
@@ -29,7 +29,7 @@ class ModuleVariant {
   bool has_usb3_instead_of_pcie() const { return options() == '1' || options() == '3'; }
   bool has_rtc() const { return options() != '2' && options() != '3'; }
   bool has_temperature_sensor() const { return sensor() != '0' && sensor() != '2'; }
-  // 0 when the device tree already tells the size.
+  // Returns 0 if the device tree already has the right size.
   u64 ram_size() const;
 
  private:
@@ -37,16 +37,16 @@ class ModuleVariant {
   u32 a_, b_;
 };
 
-// Fit a device tree to the module. Failures are logged and passed over.
+// Adapt a device tree to the module. Errors are logged and otherwise ignored.
 void fit_loader_tree(void *fdt, const ModuleVariant &variant);
 void fit_os_tree(void *fdt, const ModuleVariant &variant);
 
-// Their parts.
+// Steps of the functions above.
 void remove_absent_hardware(void *fdt, const ModuleVariant &variant);
 void disable_second_ethernet(void *fdt);
-// A node that does not exist counts as removed. `message` may use the path without its slash and the error.
+// Does nothing if the node doesn't exist. `message` is a format for the path, without its first slash, and the error.
 void remove_node(void *fdt, const char *path, const char *message = "Cannot remove %s\n");
-// The cells of a property at byte offsets; a shorter property stays as it is.
+// Changes the cell at byte `offset` of a property. Does nothing if the property is too short.
 void set_cell(void *fdt, const char *path, const char *property, int offset, u32 value);
 void disable_node(void *fdt, const char *path);
 

@@ -1,4 +1,4 @@
-// Fits the operating system's device tree to the module variant.
+// Adapts the operating system's device tree to the module variant.
 #include <algorithm>
 
 #include <libfdt.h>
@@ -10,7 +10,7 @@
 namespace tarn {
 namespace {
 
-// Cuts a property after its first bytes.
+// Truncates a property to its first `length` bytes.
 void truncate_property(void *fdt, const char *path, const char *property, int length) {
   int node = fdt_path_offset(fdt, path), present;
   if (node < 0) return;

@@ -1,5 +1,5 @@
-// The module's board hooks: banner, keys and LED at start-up, variables, the place of the environment, and what other
-// subsystems ask the board for.
+// The functions that this board implements for generic code: banner, keys and LED at start-up, variables, the location
+// of the environment, and others.
 #include <cstring>
 
 #include <libfdt.h>
@@ -33,7 +33,7 @@ struct BackupRegisters {
   static constexpr Field bank{firmware_update, 3, 0};
 };
 
-// Names the medium that holds the metadata of firmware updates.
+// Sets the medium that holds the metadata of firmware updates.
 int fdt_update_fwu_properties(void *blob, int node, const char *compatible, const char *storage) {
   constexpr int kRoom = 100;
   if (int error = fdt_increase_size(blob, kRoom)) {
@@ -86,7 +86,7 @@ bool is_pressed(const char *label) {
   return !button_get_by_label(label, &button) && button_get_state(button) == BUTTON_ON;
 }
 
-// Keys held at power-on ask for a download; the last one asked wins.
+// Keys held at power-on select a download mode. If both are held, the second one wins.
 void check_download_keys() {
   u32 mode = BOOT_NORMAL;
   if (is_pressed("User-1")) {
@@ -147,7 +147,7 @@ int board_late_init() {
 }
 
 int ft_board_setup(void *blob, bd_info *bd) {
-  // A system starts without these two as well.
+  // Errors are ignored: a system also starts without these two changes.
   (void)fdt_copy_fixed_partitions(blob);
   (void)fdt_simplefb_enable_and_mem_rsv(blob);
   fit_os_tree(blob, ModuleVariant::read());
@@ -181,7 +181,7 @@ int mmc_get_boot() {
   return dev_seq(dev);
 }
 
-// The environment lives on the medium we came from.
+// The environment is stored on the boot device.
 int mmc_get_env_dev() { return mmc_get_boot(); }
 void *env_sf_get_env_addr() { return nullptr; }
 

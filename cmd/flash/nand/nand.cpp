@@ -1,4 +1,4 @@
-// The "nand" command: raw NAND flash by offsets or names of partitions.
+// The "nand" command: accesses raw NAND flash by offset or partition name.
 #include "drivers/mtd/nand/raw/nand.h"
 
 #include <algorithm>
@@ -139,7 +139,8 @@ int nand_erase_or_scrub(mtd_info *mtd, int argc, char *const argv[]) {
   printf("\nNAND %s: ", word);
   int device = nand_curr_device;
   u64 offset, size, limit;
-  if (form->range_words == 1 && parse_ulong(argv[first], 16, &offset)) {  // which would mean all that follows it
+  // Only a partition's name is valid here: a number would be an offset, and everything after it would be erased.
+  if (form->range_words == 1 && parse_ulong(argv[first], 16, &offset)) {
     printf("'%s' is not a partition\n", argv[first]);
     return CMD_RET_FAILURE;
   }

@@ -5,12 +5,12 @@
 
 namespace tarn {
 
-// The device that the command works with, null when there is none.
+// Returns the current device, or null if there is none.
 mtd_info *current_nand();
-// Changes it; false when there is no such device.
+// Changes the current device. Returns false if there is no such device.
 [[nodiscard]] bool set_nand_device(int device);
 
-// The handlers get all words of the command, and return its result.
+// The handlers of sub-commands. They receive all words of the command, and return its result.
 [[nodiscard]] int nand_erase_or_scrub(mtd_info *mtd, int argc, char *const argv[]);
 [[nodiscard]] int nand_read_or_write(mtd_info *mtd, int argc, char *const argv[]);
 [[nodiscard]] int nand_dump(mtd_info *mtd, int flag, int argc, char *const argv[]);

@@ -1,4 +1,4 @@
-// The "nboot" command: loads an image from raw NAND flash, and boots it when "autostart" says so.
+// The "nboot" command: loads an image from raw NAND flash, and boots it if "autostart" is enabled.
 #include <algorithm>
 #include <cstring>
 #include <optional>
@@ -65,7 +65,7 @@ class NandImage {
   static bool record_load(NbootStep step, bool reached) { return record(step, reached, "nand_load_image"); }
   const void *data() const { return reinterpret_cast<const void *>(address_); }
 
-  // The image says itself how long it is, and may lie.
+  // `length` comes from the image itself, and is untrusted.
   bool read(u64 length) {
     size_t size = length;
     if (length <= writable_memory_at(address_) &&
@@ -76,7 +76,7 @@ class NandImage {
     return false;
   }
 
-  // 0: this is no image.
+  // Returns the length that the image's header gives, or 0 after printing a message if this isn't an image.
   u64 find_length() {
     switch (genimg_get_format(data())) {
       case IMAGE_FORMAT_LEGACY: {
@@ -125,7 +125,7 @@ mtd_info *find_device(int number) {
   return mark(kDeviceFound, mtd) ? mtd : nullptr;
 }
 
-// The result, or nothing when no partition is named.
+// Returns the command's result, or nothing if the operands don't name a partition.
 std::optional<int> boot_partition(int argc, char *const argv[]) {
   if (argc < 2) return {};
   const char *name = argv[argc == 2 ? 1 : 2];
@@ -162,7 +162,7 @@ int do_nandboot(const cmd_tbl *, int, int argc, char *const argv[]) {
   const char *device = argc > 2 ? argv[2] : env_get("bootdevice");
   if (!device) puts("\n** No boot device **\n");
   if (!mark(kDeviceNamed, device)) return CMD_RET_FAILURE;
-  mtd_info *mtd = find_device(int(leading_hex(device)));  // the variable may name a partition, too
+  mtd_info *mtd = find_device(int(leading_hex(device)));  // "bootdevice" may also contain a partition: "0:3"
   return mtd ? nand_load_image(mtd, offset, address, argv[0]) : CMD_RET_FAILURE;
 }
 

@@ -1,4 +1,4 @@
-// Single pages as they are in the cells: "nand dump" shows one, "nand biterr" spoils one.
+// Accesses single pages without ECC: "nand dump" shows one, "nand biterr" flips a bit in one.
 #include <algorithm>
 #include <cstring>
 
@@ -75,7 +75,7 @@ int nand_dump(mtd_info *mtd, int flag, int argc, char *const argv[]) {
   return CMD_RET_SUCCESS;
 }
 
-// Bits of flash can't be set one by one: the block is written anew.
+// Single bits can't be changed from 0 to 1, so the whole block is erased and written again.
 int nand_biterr(mtd_info *mtd, int argc, char *const argv[]) {
   constexpr u32 kMostPages = 64;
   if (argc != 4) return CMD_RET_USAGE;
@@ -117,7 +117,7 @@ int nand_biterr(mtd_info *mtd, int argc, char *const argv[]) {
   }
   for (u32 i = 0; i < pages; i++) {
     RawPage page = page_of(i);
-    // Empty pages stay such that others can still program them.
+    // Leave empty pages unwritten, so that they can still be programmed.
     if (std::all_of(page.data, page.data + pitch, [](u8 byte) { return byte == 0xff; })) continue;
     if (int error = page.write()) {
       printf("Error (%d) write page %08lx\n", error, ulong(block + u64(i) * mtd->writesize));

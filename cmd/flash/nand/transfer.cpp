@@ -1,4 +1,4 @@
-// "nand read" and "nand write": with ECC around bad blocks, or the cells as they are.
+// "nand read" and "nand write": with ECC and skipping bad blocks, or raw.
 #include <algorithm>
 #include <cstring>
 
@@ -53,7 +53,8 @@ int move_around_bad_blocks(mtd_info *mtd, Job &job) {
                                         NAND_WR_FLAG_VERIFY);
 }
 
-// A whole partition holds less where blocks are bad.
+// Subtracts the bad blocks, which hold no data, from the size of a range that extends to the end of its partition or
+// chip because the user gave no size.
 void adjust_size_for_badblocks(mtd_info *mtd, u64 offset, u64 *size) {
   int bad = 0;
   const u64 end = offset + *size;

@@ -1,4 +1,4 @@
-// The texts by which people name devices and partitions: dev[.hwpart][:part] or dev[.hwpart]#name.
+// Parses the strings that name devices and partitions: dev[.hwpart][:part] or dev[.hwpart]#name.
 #include <bit>
 #include <climits>
 #include <cstring>
@@ -31,7 +31,7 @@ std::optional<int> hex_number(std::string_view text) {
 
 struct Halves {
   std::string_view before;
-  std::optional<std::string_view> behind;  // when the separator is there
+  std::optional<std::string_view> behind;  // only if there is a separator
 };
 
 Halves split(std::string_view text, char separator) {
@@ -53,12 +53,12 @@ int get_device(const char *ifname, std::string_view text, blk_desc **desc) {
   if (!found) return -ENODEV;
   *desc = found;
   if (found->type == DEV_TYPE_UNKNOWN) return -ENODEV;
-  // Cards are exchanged without a word.
+  // The card may have been exchanged unnoticed.
   if (found->uclass_id == UCLASS_MMC) part_init(found);
   return *dev;
 }
 
-// The first partition that is marked for booting, else the first there is.
+// Finds the first partition that is marked as bootable, or the first of all if none is.
 int find_automatic(blk_desc *desc, disk_partition *info) {
   int found = 0;
   int err = for_each_partition(desc, [&](int part, const disk_partition &candidate) {
@@ -126,8 +126,7 @@ int blk_get_device_part_str(const char *ifname, const char *dev_part_str, blk_de
   blk_desc *disk = *desc;
   disk->log2blksz = std::bit_width(disk->blksz) - 1;
   bool has_table = part_driver_lookup_type(disk);
-  if (*number && !has_table && disk->table.state == partition_table::kUnreadable)
-    return -EIO;  // it isn't known to have none
+  if (*number && !has_table && disk->table.state == partition_table::kUnreadable) return -EIO;  // there may be a table
   if (!*number || !has_table) {
     bool asks_for_partition = !automatic && !unspecified && *number;
     return get_whole_device(ifname, dev_text, disk, info, allow_whole_dev && !asks_for_partition);

@@ -1,4 +1,4 @@
-// GUID partition tables: one header and an array of entries near the disk's start, the same again at its end.
+// GUID partition tables: a header and an array of entries near the start of the disk, and a backup copy at its end.
 #pragma once
 
 #include "common/heap/owner.h"
@@ -35,31 +35,32 @@ struct gpt_entry {
   le16 partition_name[36];
 };
 static_assert(sizeof(gpt_entry) == GPT_ENTRY_SIZE);
-constexpr u64 kLegacyBootable = 1 << 2;  // of the attributes
+constexpr u64 kLegacyBootable = 1 << 2;  // in gpt_entry::attributes
 
 struct GptTable {
   gpt_header header;
   HeapPtr<gpt_entry> entries;
 };
 
-// The text of the disk's GUID, 37 bytes.
+// Copies the disk's GUID to `guid` as a string, which takes 37 bytes.
 [[nodiscard]] int get_disk_guid(blk_desc *desc, char *guid);
 
-// Writes a new table. Sizes and starts are in blocks; start 0 is behind the previous partition, and size 0 gives the
-// last partition the rest of the disk. Nothing is written when the partitions do not fit.
+// Writes a new table. Sizes and starts are in blocks. Start 0 means directly after the previous partition; size 0 gives
+// the last partition the rest of the disk. Nothing is written if the partitions do not fit.
 [[nodiscard]] int gpt_restore(blk_desc *desc, const char *str_disk_guid, const disk_partition *partitions,
                               int parts_count);
 
-// 0 when both copies are good and where they should be; `table` holds the second then.
+// Returns 0 if both copies are valid and where they should be; `table` is the backup copy then.
 [[nodiscard]] int gpt_verify_headers(blk_desc *desc, GptTable *table);
 [[nodiscard]] int gpt_verify_partitions(blk_desc *desc, const disk_partition *partitions, int parts, GptTable *table);
-// Writes the damaged copy anew from the good one, and the protective MBR when the first block holds nothing.
+// Rewrites a damaged copy from the valid one, and the protective MBR if the first block has no boot signature.
 [[nodiscard]] int gpt_repair_headers(blk_desc *desc);
 
 // The first block of the entries of a new table.
 u64 partition_entries_offset(const blk_desc *desc);
 
-// An image of the disk's beginning: protective master boot record, header and entries.
+// These take an image of the start of a disk: protective master boot record, header and entries. They return 0 if the
+// image is valid or was written.
 int is_valid_gpt_buf(blk_desc *desc, const void *buffer, size_t size);
 [[nodiscard]] int write_mbr_and_gpt_partitions(blk_desc *desc, const void *buffer, size_t size);
 

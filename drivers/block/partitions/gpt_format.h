@@ -1,4 +1,4 @@
-// Checks of table copies that reading and writing share.
+// Checks of GPT copies, for both reading and writing.
 #pragma once
 
 #include "drivers/block/partitions/gpt.h"
@@ -7,11 +7,11 @@ namespace tarn {
 
 enum class GptCopy { kDamaged, kUnreadable, kSkipped, kGood };
 
-// Reads one copy by the block of its header. `table` is only filled by a good one; a primary header may also say that
-// it wants to be passed over.
+// Reads the copy whose header is in block `lba`. `table` is only filled if the copy is valid. kSkipped means that the
+// header is marked as one to be ignored.
 GptCopy read_gpt_copy(blk_desc *desc, u64 lba, GptTable *table);
 
-// Whether the header can stand in this block of the device.
+// Whether `block` is a valid header for block `lba` of the device.
 bool is_valid_gpt_header(const blk_desc *desc, u64 lba, ByteView block);
 u32 gpt_header_crc(const gpt_header &header, ByteView block);
 inline size_t gpt_entries_size(const gpt_header &header) {

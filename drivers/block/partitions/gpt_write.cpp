@@ -1,4 +1,4 @@
-// Writing, checking and repairing GUID partition tables. At every moment of a change one complete copy is on the disk,
+// Writing, checking and repairing GUID partition tables. At any time during a change, one complete copy is on the disk,
 // so that a power cut leaves the old table or the new one.
 #include <algorithm>
 #include <cstring>
@@ -26,7 +26,7 @@ bool write_blocks(blk_desc *desc, lbaint_t start, lbaint_t count, const void *da
   return blk_dwrite(desc, start, count, data) == count;
 }
 
-// The header in a block of its own, with its checksum.
+// Returns a block that contains the header with its checksum.
 HeapPtr<u8> seal_header(const blk_desc *desc, gpt_header header) {
   HeapPtr<u8> block = allocate_blocks(desc, 1);
   if (!block) return block;
@@ -38,7 +38,7 @@ HeapPtr<u8> seal_header(const blk_desc *desc, gpt_header header) {
   return block;
 }
 
-// The entries go first: it is the header that makes them a table.
+// Writes the header last, because it makes the entries valid.
 int write_one_gpt_table(blk_desc *desc, const gpt_header &header, const gpt_entry *entries) {
   HeapPtr<u8> block = seal_header(desc, header);
   if (!block) return -ENOMEM;
@@ -53,7 +53,7 @@ gpt_header prepare_backup_gpt_header(gpt_header header) {
   return header;
 }
 
-// Both copies. The one that the disk is read by at present stays untouched until the other one is complete.
+// Writes both copies. The one in use is only overwritten when the other one is complete.
 int write_both_copies(blk_desc *desc, const gpt_header &primary, const gpt_entry *entries) {
   const gpt_header backup = prepare_backup_gpt_header(primary);
   GptTable present;
@@ -78,7 +78,7 @@ struct LegacyMbr {
 };
 static_assert(sizeof(LegacyMbr) == 512);
 
-// Keeps the boot code. A disk with another kind of table turns into one with a GPT by this single write.
+// Keeps the boot code. If the disk had another kind of table, this single write is what replaces it with the GPT.
 int write_protective_mbr(blk_desc *desc) {
   HeapPtr<u8> block = allocate_blocks(desc, 1);
   if (!block) return -ENOMEM;
@@ -93,7 +93,8 @@ int write_protective_mbr(blk_desc *desc) {
   return write_blocks(desc, 0, 1, block.get()) ? 0 : -EIO;
 }
 
-// Nobody looks for a table behind a first block that is empty or damaged. One with a signature belongs to somebody.
+// Writes a protective MBR if the first block is empty or damaged, because the GPT isn't found without one. A first
+// block with a boot signature is kept, as it may belong to another system.
 int repair_protective_mbr(blk_desc *desc) {
   HeapPtr<u8> block = allocate_blocks(desc, 1);
   if (!block) return -ENOMEM;
@@ -131,7 +132,7 @@ int set_guid(const char *text, u8 (&guid)[16]) {
 
 bool overlap(u64 a_start, u64 a_end, u64 b_start, u64 b_end) { return a_start <= b_end && b_start <= a_end; }
 
-// Gives the partition its place; the blocks are counted inclusively.
+// Determines the partition's first and last block; both belong to it.
 int place(const blk_desc *desc, const gpt_header &header, const disk_partition &partition, bool last, u64 next_free,
           gpt_entry *entry) {
   u64 start = partition.start ? partition.start : next_free, end;
@@ -173,7 +174,8 @@ int gpt_fill_pte(const blk_desc *desc, const gpt_header &header, gpt_entry *entr
   return 0;
 }
 
-// Where the entries of a lost first copy can go without touching a partition; 0: nowhere.
+// Returns the first of the blocks where the entries of a lost primary copy can be written without overwriting a
+// partition, or 0 if there is no such space.
 u64 find_room_for_entries(const blk_desc *desc, const gpt_header &header) {
   for (u64 lba : {partition_entries_offset(desc), GPT_PRIMARY_PARTITION_TABLE_LBA + 1})
     if (lba + gpt_entries_blocks(desc, header) <= header.first_usable_lba) return lba;
@@ -224,11 +226,11 @@ int gpt_repair_headers(blk_desc *desc) {
   GptTable primary, backup;
   GptCopy first = read_gpt_copy(desc, GPT_PRIMARY_PARTITION_TABLE_LBA, &primary);
   GptCopy second = read_gpt_copy(desc, desc->lba - 1, &backup);
-  // On a disk that was copied to a larger one the second copy lies where the old disk ended.
+  // If the disk was copied from a smaller one, the backup copy is where the smaller disk ended.
   if (first == GptCopy::kGood && second != GptCopy::kGood)
     second = read_gpt_copy(desc, primary.header.alternate_lba, &backup);
   if (first != GptCopy::kGood && second != GptCopy::kGood) return -1;
-  // The first copy counts where they differ, so the second must not take its place just because it can't be read now.
+  // If the copies differ, the primary counts, so don't replace it with the backup just because it can't be read now.
   if (first == GptCopy::kUnreadable) return -EIO;
   int err = 0;
   bool differ = first == GptCopy::kGood && second == GptCopy::kGood && !is_same_table(primary.header, backup.header);
@@ -276,7 +278,7 @@ int gpt_verify_partitions(blk_desc *desc, const disk_partition *partitions, int 
   return 0;
 }
 
-// What an image holds of the table, once it is known to be complete.
+// Returns the partition entries in an image, null unless the image contains a complete and valid table.
 static const gpt_entry *entries_in_image(const blk_desc *desc, ByteView image) {
   if (image.size() < 2 * desc->blksz) return nullptr;
   ByteView block = image.subspan(desc->blksz, desc->blksz);

@@ -1,4 +1,4 @@
-// The partition layer: which kind of table a disk carries, and its partitions by number and name.
+// The partition layer: detects which kind of table a disk has, and finds its partitions by number and name.
 #include "drivers/block/partitions/part.h"
 
 #include <cstring>
@@ -14,7 +14,7 @@ namespace {
 constexpr struct {
   uclass_id id;
   const char *label;   // in the heading of a printed table
-  const char *prefix;  // of the names of partitions that have none
+  const char *prefix;  // for generic partition names
 } kInterfaces[] = {
     {UCLASS_IDE, "IDE", "hd"},       {UCLASS_AHCI, "SATA", "hd"},        {UCLASS_SCSI, "SCSI", "sd"},
     {UCLASS_USB, "USB", "usbd"},     {UCLASS_MMC, "MMC", "mmcsd"},       {UCLASS_HOST, "HOST", "xx"},
@@ -30,7 +30,8 @@ const auto &interface_texts(uclass_id id) {
 
 auto find_table(blk_desc *desc) {
   if (desc->part_type != PART_TYPE_UNKNOWN) return partition_table::kPresent;
-  // A read error must not give the disk to the next kind of table.
+  // Read the first block before trying the drivers: their tests give the same result for a read error as for another
+  // kind of table.
   HeapPtr<u8> first = allocate_blocks(desc, 1);
   if (!first || blk_dread(desc, 0, 1, first.get()) != 1) {
     if (desc->lba) printf("** Can't read %s %d **\n", blk_get_uclass_name(desc->uclass_id), desc->devnum);
@@ -55,7 +56,7 @@ const part_driver *part_driver_get_type(int part_type) {
 }
 
 const part_driver *part_driver_lookup_type(blk_desc *desc) {
-  // Questions come in long series, one for each possible partition, and a dying disk takes seconds for each.
+  // Only look once: callers ask for each possible partition in turn, and a failing disk takes seconds for every read.
   if (desc->table.state == partition_table::kUnknown) desc->table.state = find_table(desc);
   return part_driver_get_type(desc->part_type);
 }
@@ -106,7 +107,7 @@ int part_get_info_by_name(blk_desc *desc, const char *name, disk_partition *info
 
 int part_get_bootable(blk_desc *desc) {
   int found = 0;
-  // Of those that can be found.
+  // If the table can't be read, the remaining partitions count as not bootable.
   (void)for_each_partition(desc, [&](int part, const disk_partition &info) {
     if (info.bootable) found = part;
     return !found;
@@ -117,7 +118,7 @@ int part_get_bootable(blk_desc *desc) {
 void part_print(blk_desc *desc) {
   const part_driver *driver = part_driver_lookup_type(desc);
   if (!driver) {
-    if (is_unreadable(desc)) return;  // the lookup has said so
+    if (is_unreadable(desc)) return;  // already reported by the lookup
     printf("## Unknown partition table type %x\n", desc->part_type);
     return;
   }

@@ -1,5 +1,5 @@
-// Partitions of block devices: which table a disk carries, its partitions, and the texts by which people name them,
-// such as "mmc 0:1", "0.1:2", "0:auto" and "0#rootfs".
+// Partitions of block devices: which kind of table a disk has, its partitions, and the strings that name them, such as
+// "mmc 0:1", "0.1:2", "0:auto" and "0#rootfs".
 #pragma once
 
 #include "drivers/block/blk.h"
@@ -13,7 +13,7 @@ constexpr int PART_NAME_LEN = 32, PART_TYPE_LEN = 32;
 inline constexpr char BOOT_PART_TYPE[] = "Q-Tarn";  // `type` of every usable partition
 
 // Flags of disk_partition::bootable.
-constexpr int PART_BOOTABLE = 0x1;  // active, or marked for old firmware
+constexpr int PART_BOOTABLE = 0x1;  // marked as active (DOS) or as legacy-bootable (GPT)
 constexpr int PART_EFI_SYSTEM_PARTITION = 0x2;
 
 struct disk_partition {
@@ -27,7 +27,7 @@ struct disk_partition {
   u8 sys_ind;  // type byte of a DOS partition
 };
 
-// One kind of partition table. Disks are tested in the order of the entry names.
+// One kind of partition table. Disks are tested for each kind, in the order of the names given to PART_DRIVER.
 struct part_driver {
   const char *name;
   int part_type;
@@ -39,23 +39,23 @@ struct part_driver {
 LINKER_LIST(part_driver, part_driver)
 #define PART_DRIVER(entry) LINKER_LIST_ENTRY(::tarn::part_driver, part_driver, entry)
 
-// Looks anew which table the disk carries and forgets what is cached of it.
+// Detects again which kind of table the disk has, and drops its cached blocks.
 void part_init(blk_desc *desc);
 const part_driver *part_driver_get_type(int part_type);
 const part_driver *part_driver_lookup_type(blk_desc *desc);
 int part_get_type_by_name(const char *name);
 
-// Partitions count from 1. -EIO when the table can't be read: there may be such a partition.
+// Partition numbers start at 1. Returns -EIO if the table can't be read: the partition may exist all the same.
 [[nodiscard]] int part_get_info_by_type(blk_desc *desc, int part, int part_type, disk_partition *info);
 [[nodiscard]] int part_get_info(blk_desc *desc, int part, disk_partition *info);
 [[nodiscard]] int part_get_info_whole_disk(blk_desc *desc, disk_partition *info);
 [[nodiscard]] int part_get_info_by_name(blk_desc *desc, const char *name, disk_partition *info);
 int part_get_bootable(blk_desc *desc);
-// Calls visit(number, info) for the partitions in turn, until it returns false. -EIO: there may be more, but the table
-// can't be read.
+// Calls visit(number, info) for the partitions in turn, until it returns false. Returns -EIO if the table can't be
+// read: there may be more partitions.
 template <class Visit>
 [[nodiscard]] int for_each_partition(blk_desc *desc, Visit visit) {
-  constexpr int kLastThatMayBeMissing = 4;  // in a DOS table; behind it the numbers have no gaps
+  constexpr int kLastThatMayBeMissing = 4;  // DOS tables have gaps only among the four primary partitions
   disk_partition info;
   for (int part = 1; part <= MAX_SEARCH_PARTITIONS; ++part) {
     int error = part_get_info(desc, part, &info);
@@ -69,8 +69,8 @@ template <class Visit>
 void part_print(blk_desc *desc);
 void part_set_generic_name(const blk_desc *desc, int part_num, char *name);
 
-// Device texts. These print what is wrong and return the device number or the partition number (0: the whole device),
-// or a negative error.
+// Lookup by a string. These return the device number or the partition number (0: the whole device), or a negative error
+// after printing a message. Only for a missing device, blk_get_device_by_str() prints nothing and returns -ENODEV.
 [[nodiscard]] int blk_get_device_by_str(const char *ifname, const char *dev_hwpart_str, blk_desc **desc);
 [[nodiscard]] int blk_get_device_part_str(const char *ifname, const char *dev_part_str, blk_desc **desc,
                                           disk_partition *info, int allow_whole_dev);
@@ -82,14 +82,14 @@ struct disk_part {
   int partnum;
   disk_partition gpt_part_info;
 };
-// They exist as long as the disk is active.
+// Creates and removes these devices, which exist as long as the disk is active.
 [[nodiscard]] int part_create_block_devices(udevice *blk_dev);
 [[nodiscard]] int part_remove_block_devices(udevice *blk_dev);
-// These blocks hold something else now: there may be another table, or another file system at the beginning of a
-// partition. Without a range it is the whole disk, as when the medium was exchanged. Whoever describes devices, such as
-// UEFI, hears of it.
+// To be called when the given blocks of the disk have new contents: there may be another table, or another file system
+// at the start of a partition. The default range is the whole disk, for an exchanged medium. Code that keeps its own
+// list of devices, such as UEFI, is informed.
 void part_changed(blk_desc *desc, lbaint_t start = 0, lbaint_t count = ~lbaint_t{0});
-// What blk_probe() does when the table couldn't be read before: it may be readable now.
+// Called by blk_probe() if the table couldn't be read before: tries again.
 void part_try_again(blk_desc *desc);
 blk_desc *dev_get_blk(udevice *dev);
 [[nodiscard]] ulong part_blk_read(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *buffer);

@@ -1,4 +1,4 @@
-// Partitions as devices of their own below their disk, for users that know nothing but block devices.
+// Creates a device for each partition, as a child of its disk, for code that only works with devices.
 #include <algorithm>
 
 #include "common/heap/owner.h"
@@ -13,7 +13,7 @@ namespace {
 
 constexpr size_t kDeviceNameSize = 32;
 
-// Runs a transfer of the disk on the part of the range that lies within the partition.
+// Runs a transfer function of the disk on the part of the range that is within the partition.
 template <class... Buffer>
 ulong transfer(udevice *dev, ulong (*disk_transfer)(blk_desc *, lbaint_t, lbaint_t, Buffer...), lbaint_t start,
                lbaint_t blkcnt, Buffer... buffer) {
@@ -34,7 +34,7 @@ int create_device(udevice *disk, int part, const disk_partition &info) {
   name.release();
   device_set_name_alloced(dev);
   *plat<disk_part>(dev) = {part, info};
-  (void)blk_probe_or_unbind(dev);  // the others are usable without it
+  (void)blk_probe_or_unbind(dev);  // the other partitions are usable without it
   return 0;
 }
 
@@ -42,21 +42,23 @@ disk_partition *partition_of(const udevice &dev) {
   return device_get_uclass_id(&dev) == UCLASS_PARTITION ? &plat<disk_part>(&dev)->gpt_part_info : nullptr;
 }
 
-// `part` 0: of any partition.
+// Whether the disk has a device for this partition; `part` 0 means any.
 bool has_device(const udevice *disk, int part = 0) {
   for (const udevice &child : children(disk))
     if (partition_of(child) && (!part || plat<disk_part>(&child)->partnum == part)) return true;
   return false;
 }
 
-// For partitions that somebody keeps in use: where they were there may be something else now.
+// Makes transfers fail for partition devices that are in use and can't be removed: their blocks may hold something else
+// now.
 void cut_off_partitions(udevice *disk) {
   for (const udevice &child : children(disk))
     if (disk_partition *info = partition_of(child)) info->size = 0;
 }
 
-// The tables of logical partitions lie anywhere in the extended one, but not in each other. Images for sticks and CDs
-// alike have a partition that begins with the table itself.
+// Whether the range is inside a partition, so that it can't contain a partition table. Extended partitions don't count,
+// as they contain the tables of logical ones. Nor do partitions that start at block 0, as in images for both USB sticks
+// and CDs: they contain the disk's own table.
 bool lies_in_partition(const udevice *disk, lbaint_t start, lbaint_t count) {
   for (const udevice &child : children(disk)) {
     const disk_partition *info = partition_of(child);
@@ -84,7 +86,7 @@ int part_create_block_devices(udevice *blk_dev) {
 void part_try_again(blk_desc *desc) {
   blk_forget(desc);
   if (!desc->partitions_missing) return;
-  if (has_device(desc->bdev)) (void)part_create_block_devices(desc->bdev);  // those that are there may be in use
+  if (has_device(desc->bdev)) (void)part_create_block_devices(desc->bdev);  // keeps existing ones, which may be in use
   else if (!for_each_partition(desc, [](int, const disk_partition &) { return false; })) part_changed(desc);
 }
 
@@ -97,14 +99,14 @@ int part_remove_block_devices(udevice *blk_dev) {
   return 0;
 }
 
-// The disk and its partitions are removed and probed anew. Device and descriptor stay where they are.
+// Removes and probes the disk and its partitions again. Pointers to the device and its descriptor stay valid.
 static void rescan(blk_desc *desc) {
   desc->sig_type = SIG_TYPE_NONE;
   part_init(desc);
   if (!device_active(desc->bdev)) return;
   if (part_remove_block_devices(desc->bdev)) return cut_off_partitions(desc->bdev);
-  // The disk comes anew, so that all who listen to devices describe what is there now. It stays when one of them needs
-  // it as it was.
+  // Probe the disk again, so that all listeners to device events see its new contents. If one of them rejects the
+  // removal because the disk is in use, just create the partitions.
   if (!device_remove(desc->bdev, DM_REMOVE_NORMAL)) (void)device_probe(desc->bdev);
   else (void)part_create_block_devices(desc->bdev);
 }
@@ -112,10 +114,11 @@ static void rescan(blk_desc *desc) {
 void part_changed(blk_desc *desc, lbaint_t start, lbaint_t count) {
   if (!count) return;
   if (desc->hwpart) return part_init(desc);  // only the partitions of the main area have devices
-  constexpr lbaint_t kTable = 34;            // the longest one, at the beginning; a copy of it lies at the end
+  constexpr lbaint_t kTable = 34;            // size of the longest table, at the start; its copy is at the end
   bool may_be_table = start < kTable || start + count + kTable > desc->lba || desc->part_type == PART_TYPE_DOS;
   if (may_be_table && !lies_in_partition(desc->bdev, start, count)) return rescan(desc);
-  // Another file system may begin here. The rest of the disk stays in use: it may be its own update that writes this.
+  // There may be a new file system in partitions that start here. Leave the rest of the disk alone: the code that is
+  // writing this, such as an update, may itself be using it.
   for (udevice &child : children(desc->bdev)) {
     const disk_partition *info = partition_of(child);
     bool begins_here = info && info->start >= start && info->start - start < count;

@@ -49,7 +49,7 @@ RecordKind classify(const BootRecord &record) {
   return valid ? RecordKind::kPartitionTable : RecordKind::kForeign;
 }
 
-// Reads the records of one disk. A damaged chain may lead in circles, so there is an end to its patience.
+// Reads the records of one disk. Their number is limited, because a damaged chain may be circular.
 class RecordReader {
  public:
   explicit RecordReader(blk_desc *desc) : desc_{desc}, block_{allocate_blocks(desc, 1)} {}
@@ -116,10 +116,10 @@ int part_get_info_dos(blk_desc *desc, int part, disk_partition *info) {
 
     const dos_partition *next = std::ranges::find_if(record->entries, is_extended);
     if (next == std::end(record->entries)) {
-      // A file system without partitions, which somebody declared to be a DOS disk.
+      // The caller asked for DOS partitions without testing for such a table, and the disk has a file system instead.
       return classify(*record) == RecordKind::kFatBootSector ? part_get_info_whole_disk(desc, info) : -1;
     }
-    if (number > part) return -1;  // the chain only holds later ones
+    if (number > part) return -1;  // the rest of the chain has higher numbers
     sector = chain + next->start4;
     if (!chain) chain = sector;
   }
@@ -131,12 +131,12 @@ void print_entry(int number, lbaint_t sector, u32 signature, const dos_partition
          signature, number, entry.sys_ind, is_extended(entry) ? " Extd" : "", boots ? " Boot" : "");
 }
 
-// Shows what the lookup finds, and also what hangs on further extended entries.
+// Prints the partitions that part_get_info_dos() finds, and also those in further extended entries of a record.
 void part_print_dos(blk_desc *desc) {
   struct Link {
     lbaint_t sector, chain;
   };
-  constexpr size_t kMostLinks = 3 * kMostRecords + 1;  // each record takes one and may leave four
+  constexpr size_t kMostLinks = 3 * kMostRecords + 1;  // each record removes one and may add four
   auto pending = HeapPtr<Link>::zeroed(kMostLinks);
   if (!pending) return;
   printf("Part\tStart Sector\tNum Sectors\tUUID\t\tType\n");

@@ -1,11 +1,11 @@
-// The partition table of PCs, as those see it who write one as a whole.
+// The partition table of PCs, for code that writes it as a whole.
 #pragma once
 
 #include "drivers/block/blk.h"
 
 namespace tarn {
 
-// 0 when the 512 bytes are a master boot record; the boot sector of a file system is none.
+// Returns 0 if the 512 bytes are a master boot record. The boot sector of a file system isn't one.
 int is_valid_dos_buf(const void *buffer);
 [[nodiscard]] int write_mbr_sector(blk_desc *desc, const void *buffer);
 

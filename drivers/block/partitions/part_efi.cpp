@@ -17,11 +17,11 @@ constexpr u8 kProtective = 0xee;
 constexpr u8 kNoGuid[16] = {};
 constexpr u8 kSystemPartition[16] = {0x28, 0x73, 0x2a, 0xc1, 0x1f, 0xf8, 0xd2, 0x11,
                                      0xba, 0x4b, 0x00, 0xa0, 0xc9, 0x3e, 0xc9, 0x3b};
-constexpr u32 kMostEntries = 4096;  // 128 are usual; every question about a partition reads them all
+constexpr u32 kMostEntries = 4096;  // 128 are usual; limited, because checking a table reads them all
 
 bool same_guid(const u8 (&a)[16], const u8 (&b)[16]) { return !memcmp(a, b, 16); }
 
-// Tables are asked again and again, so they are read in pieces that the block cache keeps.
+// Reads small pieces, which the block cache keeps, because tables are read again and again.
 bool read_blocks(blk_desc *desc, lbaint_t start, lbaint_t count, u8 *buffer) {
   constexpr lbaint_t kPiece = 8;
   for (lbaint_t piece; count; start += piece, count -= piece, buffer += piece * desc->blksz) {
@@ -62,12 +62,12 @@ void read_name(const gpt_entry &entry, char (&name)[PART_NAME_LEN]) {
 
 int complain(blk_desc *desc) {
   printf("** Can't read the partition table of %s %d **\n", blk_get_uclass_name(desc->uclass_id), desc->devnum);
-  desc->table = {.state = partition_table::kUnreadable, .gpt_entries = -EIO};  // until somebody looks the disk up again
+  desc->table = {.state = partition_table::kUnreadable, .gpt_entries = -EIO};  // until the next blk_probe()
   return -EIO;
 }
 
-// The copy that the disk is read by: the first or, where that is damaged, the second. One that can't be read may be
-// good.
+// Reads the primary copy or, if that isn't valid, the backup. If neither is valid, returns -EIO if one of them couldn't
+// be read, as that one may be intact.
 int read_gpt(blk_desc *desc, GptTable *table) {
   GptCopy first = read_gpt_copy(desc, GPT_PRIMARY_PARTITION_TABLE_LBA, table);
   if (first == GptCopy::kGood) return 0;
@@ -76,7 +76,7 @@ int read_gpt(blk_desc *desc, GptTable *table) {
   return first == GptCopy::kUnreadable || second == GptCopy::kUnreadable ? complain(desc) : -EINVAL;
 }
 
-// Checking a copy takes time, and questions come in long series, one for each possible partition.
+// Counts only once: checking a copy takes time, and callers ask for each possible partition in turn.
 int count_entries(blk_desc *desc) {
   if (desc->table.gpt_entries) return desc->table.gpt_entries;
   GptTable gpt;

@@ -1,5 +1,5 @@
-// The boot images of a CD or DVD image, offered as partitions: a catalogue names them, and a boot record behind the
-// volume descriptor names the catalogue. All places count in sectors of 2048 bytes.
+// Offers the boot images of a CD or DVD as partitions. They are listed in a catalogue, whose address is in a boot
+// record after the primary volume descriptor. All addresses are in sectors of 2048 bytes.
 #include <algorithm>
 #include <array>
 #include <bit>
@@ -53,7 +53,7 @@ enum BootIndicator : u8 { kNotBootable = 0, kExtension = 0x44, kBootable = 0x88,
 struct alignas(64) SectorReader {
   explicit SectorReader(blk_desc *desc) : desc{desc} {}
 
-  // The sector as a record, or nothing.
+  // Reads a sector as a record. Returns null on failure.
   template <class Record>
   const Record *read(u32 sector) {
     lbaint_t blocks = kSector / desc->blksz;
@@ -64,7 +64,7 @@ struct alignas(64) SectorReader {
 
   u8 data[kSector];
   blk_desc *desc;
-  int error = -ENOENT;  // why there is no such record
+  int error = -ENOENT;  // why no record was found
 };
 
 std::optional<u32> find_catalogue(SectorReader &sectors) {
@@ -82,7 +82,7 @@ std::optional<u32> find_catalogue(SectorReader &sectors) {
   return {};
 }
 
-// The first entry tells whether the catalogue is one.
+// Checks the first entry, whose checksum and signature show whether this is a catalogue.
 bool is_valid(const iso_init_def_entry &validation) {
   auto words = std::bit_cast<std::array<le16, sizeof validation / 2>>(validation);
   u16 sum = 0;

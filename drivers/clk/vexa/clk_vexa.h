@@ -26,13 +26,13 @@ struct vexa_mux_cfg {
 
 constexpr uint kRifPeripheral = 1u << 31;
 
-// A gated clock; with a multiplexer (-1: none) that chooses its parent.
+// A gated clock. Its parent is given by `parent_data` or, if `mux_id` isn't -1, chosen by a multiplexer.
 struct clock_config {
   uint id;
   const char *name;
   clk_parent_data parent_data;
   u32 flags;
-  int sec_id;  // whom to ask whether we may use it: kRifPeripheral | number, or a resource of the controller
+  int sec_id;  // access check: kRifPeripheral | number in the firewall, or a resource of the controller; -1: none
   int gate_id;
   int mux_id;
 };
@@ -45,7 +45,7 @@ struct vexa_clock_match_data {
 
 struct vexor_rcc_priv {
   ulong base;
-  u8 *gate_cpt;  // how many clocks keep each gate open
+  u8 *gate_cpt;  // how many clocks are using each gate
   const vexa_clock_match_data *match_data;
 };
 

@@ -1,5 +1,5 @@
-// Clock controllers of this SoC family, from their tables: each clock becomes a child of the clock that feeds it, most
-// often one of the secure firmware's.
+// Registers the clocks of this SoC family's clock controllers from their tables. Each clock becomes a child of the
+// clock that feeds it, most often one of the secure firmware's.
 #include "clk_vexa.h"
 #include "common/console/log.h"
 #include "common/heap/owner.h"
@@ -19,7 +19,7 @@ struct clk_vexa_gate {
   int gate_id;
 };
 
-// Clocks that share a gate are counted here; the class counts the users of each clock.
+// Counts the enabled clocks of each gate, as several clocks may share it. The class counts the users of each clock.
 int switch_gate(clk *clock, bool enable) {
   const clk_vexa_gate *gate = container_of<&clk_vexa_gate::clock>(clock);
   u8 &users = gate->priv->gate_cpt[gate->gate_id];
@@ -52,7 +52,7 @@ class ParentList {
     if (cells) decode({cells, size / sizeof *cells});
   }
 
-  // The device of the clock at `index`, or an error pointer.
+  // Returns the device of the clock at `index`, or an error pointer.
   udevice *find(int index) const {
     if (uint(index) < count_ && clocks_[index]) return clocks_[index];
     dev_err(dev_, "%s: dev_read_phandle_with_args failed: err=%d\n", "clk_vexa_resolve_clk_name", -ENOENT);
@@ -71,9 +71,9 @@ class ParentList {
       if (next != phandle) {
         phandle = next;
         ofnode node = ofnode_get_by_phandle(phandle);
-        if (!ofnode_valid(node)) return;  // how many cells follow is not known
+        if (!ofnode_valid(node)) return;  // the number of argument cells is unknown
         arguments = ofnode_read_u32_default(node, "#clock-cells", 0);
-        (void)uclass_find_device_by_ofnode(UCLASS_CLK, node, &provider);  // null without one
+        (void)uclass_find_device_by_ofnode(UCLASS_CLK, node, &provider);  // null if there is none
         latest = nullptr;
       }
       if (arguments > cells.size() - at) return;
@@ -87,7 +87,7 @@ class ParentList {
     return clock && clk_get_id(clock) == number;
   }
 
-  // Most lists name a provider's clocks one after the other.
+  // Tries the clock after `latest` first, because most lists name a provider's clocks in order.
   static udevice *find_child(udevice *provider, u32 number, udevice *latest) {
     if (latest) device_find_next_child(&latest);
     if (latest && is_clock(latest, number)) return latest;
@@ -101,7 +101,8 @@ class ParentList {
   size_t count_ = 0;
 };
 
-// Who a clock may be used by is decided by the secure firmware, for each peripheral or in the controller itself.
+// The secure firmware decides which processor may use a clock: in the firewall, by peripheral, or in these registers of
+// the clock controller.
 struct Resource {
   static constexpr u32 offset = 0x30, stride = 8;
   static constexpr Reg32 configuration{0}, semaphore{4};
@@ -204,7 +205,8 @@ int vexa_rcc_init(udevice *dev, const vexa_clock_match_data *data) {
   return 0;
 }
 
-// For clocks that we may not use: all others are registered.
+// Operations of the controller's own device. They are only called for clocks that were not registered, such as those
+// that this processor has no right to use: registered clocks have operations of their own.
 constinit const clk_ops vexa_clk_ops = {
     .get_rate = [](clk *) { return ulong(-ENOENT); },
     .set_rate = [](clk *, ulong) { return ulong(-ENOENT); },

@@ -8,8 +8,8 @@
 namespace tarn {
 namespace {
 
-// Name, register and bit of each gate. Clocks of one peripheral often share a gate; those that none of our clocks needs
-// are called by their number.
+// Name, register and bit of each gate. Clocks of one peripheral often share a gate. Gates that none of our clocks uses
+// are named by their number.
 // clang-format off
 #define VEXOR25_GATES(X) \
   X(ADC12, 0x7e8, 1) X(ADC3, 0x7ec, 1) X(ADF1, 0x7d8, 1) X(CCI, 0x860, 1) X(CRC, 0x8b0, 1) X(CRYP1, 0x87c, 1) \
@@ -87,7 +87,7 @@ constexpr vexa_mux_cfg vexor25_muxes[] = {
     {lvdsphy_src, 0x850, 15, 1},    {dts_src, 0x8ac, 12, 2},
 };
 
-// The number that the firewall has for a peripheral; plain numbers are resources of the clock controller itself.
+// A `sec_id` for a peripheral's number in the firewall; plain numbers are resources of the clock controller itself.
 constexpr int rif(int peripheral) { return int(kRifPeripheral | uint(peripheral)); }
 
 constexpr clock_config gated(uint id, const char *name, int parent, Gate gate, int security, u32 flags = 0) {
@@ -97,7 +97,7 @@ constexpr clock_config composite(uint id, const char *name, Mux mux, Gate gate, 
   return {id, name, {}, 0, security, gate, mux};
 }
 
-// Number in device trees, name, parent or multiplexer, gate, and whom to ask whether we may use it.
+// Number in device trees, name, parent or multiplexer, gate, and `sec_id` for the access check.
 constexpr clock_config vexor25_clock_cfg[] = {
     gated(101, "ck_icn_p_adc12", 7, GATE_ADC12, rif(58)),
     composite(308, "ck_ker_adc12", ADC12_SRC, GATE_ADC12, rif(58)),
@@ -246,16 +246,16 @@ constexpr vexa_clock_match_data vexor25_data = {vexor25_clock_cfg, vexor25_gates
 
 int vexor25_clk_probe(udevice *dev) {
   if (dev_read_addr(dev_get_parent(dev)) == FDT_ADDR_T_NONE) return -EINVAL;
-  // Its clocks are the parents of ours, which exist even if there should be none.
+  // Probe the secure firmware's clocks first: they are the parents of ours. A failure isn't fatal.
   udevice *firmware_clocks;
   (void)uclass_get_device_by_driver(UCLASS_CLK, lists_driver_lookup_name("scmi_clk"), &firmware_clocks);
-  (void)vexa_rcc_init(dev, &vexor25_data);  // whoever needs a clock that is missing says so
+  (void)vexa_rcc_init(dev, &vexor25_data);  // drivers report missing clocks themselves
   return 0;
 }
 
 }  // namespace
 
-// Bound by the controller's driver, beside its reset lines.
+// Bound by the vexa-rcc driver, on the node of the reset and clock controller.
 DRIVER(vexor25_clk) = {
     .name = "vexor25_clk",
     .id = UCLASS_CLK,

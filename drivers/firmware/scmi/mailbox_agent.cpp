@@ -1,4 +1,4 @@
-// The way to the server by a mailbox: ring the doorbell, then watch the shared memory.
+// SCMI transport through a mailbox: rings the doorbell, then polls the shared memory for the response.
 #include "common/console/log.h"
 #include "devicetree/ofnode.h"
 #include "drivers/core/device.h"

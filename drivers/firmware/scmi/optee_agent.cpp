@@ -1,4 +1,4 @@
-// The way to the server by a trusted application of the secure OS. Each exchange opens its own session.
+// SCMI transport through a trusted application of the secure OS. Each exchange opens its own session.
 #include "common/console/log.h"
 #include "common/heap/owner.h"
 #include "drivers/core/device.h"
@@ -13,7 +13,7 @@ namespace {
 struct scmi_optee_channel : scmi_channel {
   uint channel_id;
   scmi_smt smt;
-  bool dyn_shm;  // without memory of its own, messages go along with the call
+  bool dyn_shm;  // the device tree gives no shared memory: messages are passed with the call
 };
 
 struct channel_session {

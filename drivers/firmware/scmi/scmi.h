@@ -1,12 +1,13 @@
-// The agent's side of the system control and management interface: messages to the server in the secure world, which
-// owns clocks, reset lines and supplies. A device of class "scmi_agent" is a transport; protocol devices lie below it.
+// The agent's side of SCMI, the System Control and Management Interface: messages to the server in the secure world,
+// which controls clocks, reset lines and regulators. A device of class "scmi_agent" is a transport; the devices of the
+// protocols are its children.
 #pragma once
 
 #include "drivers/core/device.h"
 
 namespace tarn {
 
-struct scmi_channel {};  // what a transport derives its own record from
+struct scmi_channel {};  // base class of the transports' own records
 
 enum scmi_std_protocol : uint {
   SCMI_PROTOCOL_ID_BASE = 0x10,
@@ -39,7 +40,7 @@ struct scmi_msg {
   const u8 *in_msg;
   size_t in_msg_sz;
   u8 *out_msg;
-  size_t out_msg_sz;  // capacity; afterwards what was received
+  size_t out_msg_sz;  // capacity; after the exchange, the number of bytes received
 };
 
 struct scmi_agent_ops {
@@ -47,7 +48,7 @@ struct scmi_agent_ops {
   int (*process_msg)(udevice *dev, scmi_channel *channel, scmi_msg *msg);
 };
 
-// Both find the transport above the protocol device `dev`.
+// Both look for the transport among the ancestors of `dev`, which is usually a protocol's device.
 [[nodiscard]] int devm_scmi_of_get_channel(udevice *dev, scmi_channel **channel);
 [[nodiscard]] int devm_scmi_process_msg(udevice *dev, scmi_channel *channel, scmi_msg *msg);
 

@@ -1,4 +1,4 @@
-// The class of the ways to the server. Binding one also binds a device for each protocol below its node.
+// The class of SCMI transports. Binding one also binds a device for each protocol below its node.
 #include "arch/global_data.h"
 #include "common/console/log.h"
 #include "devicetree/ofnode.h"
@@ -14,7 +14,7 @@ struct Protocol {
   ofnode node;
 };
 
-// No driver for protocols that we do not use, an invalid node for one that is described wrongly.
+// Returns no driver for protocols that we do not use, and an invalid node if a required subnode is missing.
 Protocol find_protocol(ofnode node, u32 id) {
   switch (id) {
     case SCMI_PROTOCOL_ID_CLOCK: return {"scmi_clk", node};
@@ -28,7 +28,8 @@ int scmi_bind_protocols(udevice *dev) {
   for (ofnode node : ofnode_subnodes(dev_ofnode(dev))) {
     u32 id;
     if (!ofnode_is_enabled(node) || ofnode_read_u32(node, "reg", &id)) continue;
-    // Supplies can wait; a mistake in their description must not stop the board before it has a console.
+    // Regulators aren't needed before relocation, and an error in their description must not stop the board before it
+    // has a console.
     if (id == SCMI_PROTOCOL_ID_VOLTAGE_DOMAIN && !(gd->flags & GD_FLG_RELOC)) continue;
     Protocol protocol = find_protocol(node, id);
     if (!protocol.driver_name) continue;

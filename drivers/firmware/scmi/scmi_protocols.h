@@ -1,4 +1,4 @@
-// The messages of the protocols that we speak, as they lie in a payload, and how to exchange one.
+// The message numbers of the SCMI protocols that we use, and functions to exchange a message.
 #pragma once
 
 #include "drivers/firmware/scmi/scmi.h"
@@ -33,7 +33,7 @@ struct scmi_status_out {
 
 struct scmi_nothing_in {};
 
-// The transport's error, and the server's status in `out`.
+// Returns only the transport's errors; the server's status is in `out`.
 template <class In, class Out>
 [[nodiscard]] int scmi_exchange(udevice *dev, scmi_channel *channel, uint protocol, uint message, const In &in,
                                 Out *out) {
@@ -44,7 +44,7 @@ template <class In, class Out>
   return !err && msg.out_msg_sz < sizeof out->status ? -EPROTO : err;
 }
 
-// Either's error.
+// Returns errors of both the transport and the server.
 template <class In, class Out>
 [[nodiscard]] int scmi_call(udevice *dev, scmi_channel *channel, uint protocol, uint message, const In &in, Out *out) {
   int err = scmi_exchange(dev, channel, protocol, message, in, out);

@@ -1,4 +1,4 @@
-// The way to the server by a secure monitor call, which returns when the response lies in the shared memory.
+// SCMI transport through a secure monitor call, which returns when the response is in the shared memory.
 #include "arch/arm/cpu/armv8/smccc.h"
 #include "common/console/log.h"
 #include "drivers/core/device.h"

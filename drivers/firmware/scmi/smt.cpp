@@ -32,7 +32,7 @@ Mmio registers(const scmi_smt *smt) { return Mmio{ulong(smt->buf)}; }
 
 u32 header_of(const scmi_msg *msg) { return (msg->protocol_id & 0xff) << 10 | (msg->message_id & 0xff); }
 
-// The memory may be mapped as a device's, where only aligned accesses are allowed. Payloads begin at a multiple of 4.
+// The memory may be mapped as device memory, which only allows aligned accesses. Payloads start at a multiple of 4.
 void write_payload(u8 *to, const u8 *from, size_t size) {
   for (; size >= 4; size -= 4, to += 4, from += 4) {
     u32 word;
@@ -98,7 +98,7 @@ int scmi_write_msg_to_smt(udevice *, scmi_smt *smt, scmi_msg *msg) {
   if (!regs.get(Channel::free)) return -EBUSY;
   if (!has_room(smt, Channel::payload, msg)) return -ETOOSMALL;
   regs.set(Channel::free, false);
-  regs.write(Channel::flags, 0);  // nobody waits for an interrupt
+  regs.write(Channel::flags, 0);  // no interrupt: the response is polled for
   regs.write(Channel::length, msg->in_msg_sz + kHeaderSize);
   regs.write(Channel::header, header_of(msg));
   write_payload(smt->buf + Channel::payload, msg->in_msg, msg->in_msg_sz);

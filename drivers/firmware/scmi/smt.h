@@ -1,5 +1,5 @@
-// How requests and responses lie in the memory that agent and server share: in a channel with a status word that is
-// handed to and fro, or in a plain buffer that is given along with a call.
+// The format of requests and responses in the memory that agent and server share: either a channel, whose status word
+// tells whose turn it is, or a plain buffer that is passed with a call.
 #pragma once
 
 #include "drivers/firmware/scmi/scmi.h"
@@ -11,7 +11,7 @@ struct scmi_smt {
   size_t size;
 };
 
-// The area that "shmem" of the device's node names.
+// Finds the shared memory that the "shmem" property of the device's node refers to.
 [[nodiscard]] int scmi_dt_get_smt_buffer(udevice *dev, scmi_smt *smt);
 
 [[nodiscard]] int scmi_write_msg_to_smt(udevice *dev, scmi_smt *smt, scmi_msg *msg);
@@ -19,7 +19,8 @@ struct scmi_smt {
 [[nodiscard]] int scmi_wait_resp_from_smt(udevice *dev, scmi_smt *smt, scmi_msg *msg, ulong timeout_us);
 void scmi_clear_smt_channel(scmi_smt *smt);
 
-// `buf_size` is what the server is told, and what it tells.
+// The first function writes a request and stores its size in `buf_size`, the second reads a response of `buf_size`
+// bytes.
 [[nodiscard]] int scmi_msg_to_smt_msg(udevice *dev, scmi_smt *smt, scmi_msg *msg, size_t *buf_size);
 [[nodiscard]] int scmi_msg_from_smt_msg(udevice *dev, scmi_smt *smt, scmi_msg *msg, size_t buf_size);
 

@@ -1,4 +1,4 @@
-// Commands to memory-mapped NOR flash, repeated for each chip on the port.
+// Sends commands to memory-mapped NOR flash, to all chips on the data bus at the same time.
 #include "cfi.h"
 #include "common/time/timing.h"
 
@@ -62,7 +62,7 @@ void unlock(const flash_info_t *info, ulong sector) {
   command(info, sector, uint(info->addr_unlock2), kAmdUnlock2);
 }
 
-// In both languages, since it may not be known yet which one the chip speaks.
+// Sends the reset commands of both command sets, because it may not be known yet which one the chip uses.
 void reset(const flash_info_t *info) {
   command(info, 0, 0, kAmdReset);
   udelay(1);

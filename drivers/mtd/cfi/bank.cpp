@@ -1,4 +1,4 @@
-// Ranges of addresses in memory-mapped NOR flash: protection, erasing whole sectors, writing from memory.
+// Protects, erases and writes address ranges of memory-mapped NOR flash.
 #include "cfi.h"
 #include "common/text/format.h"
 
@@ -24,7 +24,9 @@ struct SectorRange {
   int first = -1, last = -1, count = 0;
 };
 
-// Only whole sectors make a range. An end beyond the bank stands for the bank's. 0 with a count of 0: not in the flash.
+// Finds the sectors of an address range, which must start and end at sector boundaries. A range that goes past the end
+// of the bank stops at the last sector. Returns 1 after printing a message. Returns 0 and leaves `count` 0 if the range
+// isn't in the flash.
 int flash_fill_sect_ranges(ulong addr_first, ulong addr_last, SectorRange *range) {
   const flash_info_t *info = &flash_info[0];
   if (addr_first > addr_last || !flash_is_known(info)) return 0;

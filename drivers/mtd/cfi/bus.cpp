@@ -1,4 +1,5 @@
-// Every access to the chips: plain loads and stores, but where the window of a controller carries no writes.
+// Accesses to the chips of memory-mapped NOR flash. These are plain loads and stores, but if the flash is in a
+// controller's window that doesn't support writes, 16-bit accesses go through the controller (see FlashWindow).
 #include "common/console/log.h"
 #include "common/text/format.h"
 #include "drivers/core/device.h"
@@ -8,10 +9,11 @@
 namespace tarn {
 namespace {
 
-// Set before relocation too, when a device tree may lie where the zero-initialised variables will be.
+// Not in .bss: this is also set before relocation, when a device tree may be there.
 [[gnu::section(".data")]] constinit FlashWindow window{};
 
-// Whether the controller moves the word at this address.
+// Transfers a word through the controller. Returns false if the address isn't in the controller's window. Errors are
+// only printed.
 bool transfer(ulong addr, u16 *value, bool read, const char *caller) {
   if (!window.controller || addr < window.start || addr - window.start >= window.size) return false;
   int error = window.transfer(window.controller, addr, value, read);

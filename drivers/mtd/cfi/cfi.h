@@ -1,5 +1,5 @@
-// Between the files of the driver for memory-mapped NOR flash: commands and words as wide as the port, on which one or
-// several chips lie side by side.
+// Shared by the files of the driver for memory-mapped NOR flash. The port is the data bus, to which one or several
+// chips are connected side by side. Commands and words have its width.
 #pragma once
 
 #include "drivers/mtd/flash.h"
@@ -47,24 +47,25 @@ constexpr u16 kHyperflashMaker = 0x34;
 bool is_intel_style(const flash_info_t *info);
 bool is_amd_style(const flash_info_t *info);
 
-// A word of the port's width, in the order of its addresses.
+// Read or write a little-endian word of the port's width.
 u64 read_port(const flash_info_t *info, ulong addr);
 void write_port(const flash_info_t *info, u64 word, ulong addr);
-// What each chip must see of a command.
+// Returns a word of the port's width that contains the command once for each chip.
 u64 make_command(const flash_info_t *info, u32 command);
 
 ulong command_address(const flash_info_t *info, ulong sector, uint offset);
 void command(const flash_info_t *info, ulong sector, uint offset, u32 command);
 bool all_chips_set(const flash_info_t *info, ulong sector, uint offset, u8 bits);
 bool any_chip_sets(const flash_info_t *info, u64 word, u8 bits);
-u8 read_answer(const flash_info_t *info, uint offset);  // one byte of a description
+u8 read_answer(const flash_info_t *info, uint offset);  // one byte of the query data or the ids
 
 void unlock(const flash_info_t *info, ulong sector);
 void reset(const flash_info_t *info);
 
-// A HyperFlash, by its own description. False when there is none.
+// Identifies a HyperFlash by its SFDP header. Returns false if there is none.
 [[nodiscard]] bool identify_hyperflash(flash_info_t *info);
-// Any chip that answers the common query. The size, or what the bank had before.
+// Identifies any chip that supports the common flash interface. Returns its size, 0 if its command set is unknown, or
+// the old `info->size` if no chip answers.
 ulong flash_get_size(phys_addr_t base, flash_info_t *info);
 
 }  // namespace cfi

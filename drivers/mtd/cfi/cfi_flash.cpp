@@ -1,4 +1,4 @@
-// Finds the bank of memory-mapped NOR flash: the device tree tells its place, the chips tell the rest.
+// Finds the bank of memory-mapped NOR flash. Its address is in the device tree, everything else is read from the chips.
 #include "arch/global_data.h"
 #include "arch/image_layout.h"
 #include "cfi.h"
@@ -14,7 +14,8 @@
 namespace tarn {
 namespace {
 
-// The parent's window, or the device's own registers. False when neither is described.
+// Finds the memory region of the parent, or the device's own "reg". If there is neither, returns 0 and leaves `base`
+// and `size` unchanged.
 int find_window(const udevice *dev, phys_addr_t *base, phys_size_t *size) {
   const udevice *parent = dev_get_parent(dev);
   ofnode_phandle_args region;
@@ -43,7 +44,7 @@ int cfi_flash_probe(udevice *dev) {
   phys_size_t size = 0;
   if (int error = find_window(dev, &base, &size)) return error;
   flash_info_t *info = &flash_info[0];
-  if (base == FDT_ADDR_T_NONE || info->dev) return 0;  // there is room for one bank
+  if (base == FDT_ADDR_T_NONE || info->dev) return 0;  // only one bank is supported
   info->dev = dev;
   info->base = base;
   info->addr_size = size;
@@ -62,7 +63,7 @@ void identify(flash_info_t *info) {
   printf("- Size = 0x%08lx = %ld MB\n", info->size, info->size >> 20);
 }
 
-// The loader itself and its settings.
+// Protects the sectors of the loader itself and of its settings.
 void flash_protect_default() {
   auto protect = [](ulong first, ulong last) { flash_protect(FLASH_PROTECT_SET, first, last, flash_get_info(first)); };
   protect(kTextBase, kTextBase + (_end - __image_copy_start) - 1);
@@ -98,7 +99,7 @@ ulong flash_init() {
   identify(info);
   if (flash_is_known(info)) set_mapped_flash(info->start[0], info->size);
   flash_protect_default();
-  (void)cfi_mtd_init();  // the flash commands serve the chip without it, too
+  (void)cfi_mtd_init();  // the flash commands also work without it
   return info->size;
 }
 

@@ -1,4 +1,4 @@
-// The bank of memory-mapped NOR flash as one of the flash memories.
+// Makes the bank of memory-mapped NOR flash available as one of the flash memories (`mtd_info`).
 #include <algorithm>
 #include <cstring>
 
@@ -12,7 +12,7 @@
 namespace tarn {
 namespace {
 
-constexpr u32 kBitWritable = 0x800;  // bits can be cleared again without an erase
+constexpr u32 kBitWritable = 0x800;  // bits can be cleared at any time, without an erase
 constexpr u8 kErasing = 2;
 
 mtd_info cfi_mtd_info;
@@ -20,7 +20,7 @@ char cfi_mtd_names[16];
 
 flash_info_t *bank_of(const mtd_info *mtd) { return static_cast<flash_info_t *>(mtd->priv); }
 
-// Progress is for people who watch one command.
+// Suppresses the progress output, which is only for the flash commands.
 class Quiet {
  public:
   Quiet() { flash_set_verbose(0); }
@@ -44,7 +44,7 @@ int cfi_mtd_erase(mtd_info *mtd, erase_info *instr) {
   instr->state = kErasing;
   Quiet quiet;
   bool is_protected = std::any_of(info->protect + first, info->protect + last + 1, [](u8 flag) { return flag; });
-  // Protected sectors are left out, which is no success for who needs them erased.
+  // flash_erase() skips protected sectors. For callers of this function, that's a failure.
   if (flash_erase(info, first, last) || is_protected) {
     instr->state = MTD_ERASE_FAILED;
     return -EIO;

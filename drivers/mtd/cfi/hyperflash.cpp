@@ -1,4 +1,5 @@
-// HyperFlash chips: known by their own description, with sectors as the chip's configuration lays them out.
+// HyperFlash chips: identified by their SFDP data. The sizes of their sectors depend on the chip's configuration
+// registers.
 #include <span>
 
 #include "cfi.h"
@@ -77,7 +78,7 @@ void lay_out(flash_info_t *info, std::span<const Region> regions) {
     }
   }
   info->sector_count = u16(count);
-  info->size = next - info->start[0];  // what has no sector cannot be used
+  info->size = next - info->start[0];  // flash without an entry in the table of sectors can't be used
 }
 
 void flash_fixup_s26(flash_info_t *info) {

@@ -1,5 +1,5 @@
-// Erasing and programming memory-mapped NOR flash, in both command languages. Between operations the chips are read
-// like memory.
+// Erases and programs memory-mapped NOR flash with the Intel and AMD command sets. Between operations, the chips can be
+// read like memory.
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -22,13 +22,13 @@ void flash_set_verbose(uint verbose) { flash_verbose = verbose; }
 namespace cfi {
 namespace {
 
-// In the status registers of both languages.
+// Status register bits of both command sets.
 constexpr u8 kReady = 0x80, kEraseError = 0x20, kProgramError = 0x10, kVoltageLow = 0x08, kBlockLocked = 0x02;
-constexpr u8 kBufferAborted = 0x08;  // of AMD style chips
+constexpr u8 kBufferAborted = 0x08;  // in AMD-style chips
 
 // --- Waiting ---
 
-// While such a chip works, a bit of what it answers changes with each read.
+// While an AMD-style chip is busy, a bit of what is read from it changes with each read.
 bool flash_toggle(const flash_info_t *info, ulong sector) {
   return read_port(info, info->start[sector]) != read_port(info, info->start[sector]);
 }
@@ -50,7 +50,7 @@ void leave_status(const flash_info_t *info, ulong sector) {
   udelay(1);
 }
 
-// One byte of each of the first words.
+// Combines the first byte of each of the first four words, for an error message.
 ulong flash_read_long(const flash_info_t *info, ulong address) {
   auto byte = [&](uint index) { return ulong(flash_read8(address + index * info->portwidth)); };
   return byte(0) << 16 | byte(1) << 24 | byte(2) | byte(3) << 8;
@@ -61,7 +61,7 @@ int flash_status_check(const flash_info_t *info, ulong sector, ulong timeout_ms,
   schedule();
   while (flash_is_busy(info, sector)) {
     bool late = get_timer(start) > timeout_ms;
-    if (late && flash_is_busy(info, sector)) {  // the time may have passed elsewhere
+    if (late && flash_is_busy(info, sector)) {  // ask again: something else may have caused the delay
       printf("Flash %s timeout at address %lx data %lx\n", prompt, address, flash_read_long(info, address));
       leave_status(info, sector);
       return FLASH_ERR_TIMEOUT;
@@ -72,7 +72,7 @@ int flash_status_check(const flash_info_t *info, ulong sector, ulong timeout_ms,
   return FLASH_ERR_OK;
 }
 
-// --- How it ended ---
+// --- Results ---
 
 int intel_result(const flash_info_t *info, ulong sector, const char *prompt) {
   constexpr u8 kFailures = kEraseError | kProgramError | kVoltageLow | kBlockLocked;
@@ -97,7 +97,7 @@ int intel_result(const flash_info_t *info, ulong sector, const char *prompt) {
   return result;
 }
 
-// The ready bit also comes back after a failure.
+// The ready bit is also set after a failure, so check the error bits.
 int amd_result(const flash_info_t *info, ulong sector) {
   ask_status(info, sector);
   u64 status = read_port(info, info->start[0]);
@@ -130,10 +130,10 @@ int flash_full_status_check(const flash_info_t *info, ulong sector, ulong timeou
 
 // --- Words ---
 
-// Bits only go from 1 to 0.
+// Programming can only change bits from 1 to 0.
 bool can_become(u64 old, u64 word) { return (old & word) == word; }
 
-// Contents need no controller in the way, which may handle accesses of 16 bits.
+// Reads the contents with plain loads. flash_read16() may go through a controller (see FlashWindow), which is slower.
 u64 read_data(const flash_info_t *info, ulong address) {
   return info->portwidth == 2 ? flash_read8(address) | flash_read8(address + 1) << 8 : read_port(info, address);
 }
@@ -156,7 +156,7 @@ int flash_write_cfiword(const flash_info_t *info, ulong address, u64 word) {
   return flash_full_status_check(info, sector, info->write_tout, "write");
 }
 
-// Completes a word with what the flash holds before and behind the new bytes.
+// Completes a word with the flash's old contents before and after the new bytes.
 u64 merge_word(const flash_info_t *info, ulong address, uint first, const u8 *source, uint count) {
   u64 word = 0;
   for (uint i = 0; i < info->portwidth; i++) {
@@ -174,8 +174,9 @@ u64 source_word(const flash_info_t *info, const u8 *source) {
 
 // --- The write buffer ---
 
-// Any place in the block will do for these commands, but for two kinds of chips: HyperFlash with small sectors wants
-// the beginning of the 4 KiB that are written, and some Intel style ones the beginning of the buffer.
+// Returns the offset to which the write-buffer commands are sent. Most chips accept any offset in the sector.
+// HyperFlash with small sectors needs the start of the 4 KiB block that is written, and some Intel-style chips need an
+// offset that is a multiple of the buffer's size.
 uint buffer_command_offset(const flash_info_t *info, ulong sector, ulong address, ulong buffered) {
   constexpr ulong kLargeSector = 256 << 10, kSmallBlock = 4 << 10;
   ulong unit = buffered;
@@ -195,7 +196,7 @@ int flash_write_cfibuffer(const flash_info_t *info, ulong address, const u8 *sou
     if (!can_become(old, word)) return FLASH_ERR_NOT_ERASED;
     differs |= old != word;
   }
-  if (!differs) return FLASH_ERR_OK;  // such as the empty rest of a sector
+  if (!differs) return FLASH_ERR_OK;  // for example, 0xff bytes for erased flash
 
   ulong sector = find_sector(info, address);
   const uint offset = buffer_command_offset(info, sector, address, buffered);
@@ -217,7 +218,7 @@ int flash_write_cfibuffer(const flash_info_t *info, ulong address, const u8 *sou
 
 // --- Progress ---
 
-// Counts down from 9 while a long write goes on.
+// Prints a countdown from 9 during a long write.
 class Countdown {
  public:
   explicit Countdown(ulong count) : scale_{count >= kSteps ? long((count + kSteps - 1) / kSteps) : 0} {}
@@ -264,7 +265,8 @@ int write_buff(flash_info_t *info, const u8 *src, ulong addr, ulong cnt) {
     if (int error = write_partial(first, uint(std::min<ulong>(width - first, cnt)))) return error;
 
   const ulong buffered = std::max<ulong>(ulong(info->buffer_size) * width / info->chipwidth, width);
-  // A chip whose buffer is being filled answers with its status: what comes from the flash itself is read before.
+  // While its buffer is being filled, a chip returns its status to all reads. So data that comes from the flash itself
+  // is copied first.
   HeapPtr<u8> copy;
   if (info->buffer_size > 1 && flash_get_info(ulong(src))) {
     copy.reset(static_cast<u8 *>(malloc(buffered)));
@@ -274,7 +276,7 @@ int write_buff(flash_info_t *info, const u8 *src, ulong addr, ulong cnt) {
     ulong piece = width;
     int error;
     if (info->buffer_size > 1) {
-      // One buffer never crosses a boundary of its size.
+      // A buffer write must not cross a multiple of the buffer's size.
       piece = std::min(buffered - addr % buffered, cnt) / width * width;
       if (copy) memcpy(copy.get(), src, piece);
       error = flash_write_cfibuffer(info, addr, copy ? copy.get() : src, uint(piece), buffered);

@@ -1,5 +1,5 @@
-// Identifies memory-mapped NOR chips by the common flash interface. Their answers may be damaged, so that none of them
-// is used as a size or a number before it was limited.
+// Identifies memory-mapped NOR chips by the common flash interface (CFI). Their answers may be damaged, so sizes and
+// counts are limited before they are used.
 #include <algorithm>
 #include <span>
 
@@ -33,7 +33,8 @@ enum Interface : u16 { kBy8 = 0, kBy16 = 1, kBy8Or16 = 2, kBy16Or32 = 5 };
 
 // --- Finding the chip ---
 
-// A chip that does not see the lowest address line answers at two places. Of two chips side by side only one would.
+// With `chip_lsb`, the chip ignores the lowest address line, so it must answer at two adjacent addresses. If there are
+// two chips side by side instead, only the one that has received the query answers.
 bool answers_query(const flash_info_t *info) {
   constexpr char kMark[] = {'Q', 'R', 'Y'};
   for (uint i = 0; i < sizeof kMark; i++) {
@@ -51,7 +52,7 @@ void read_record(flash_info_t *info, cfi_qry *query) {
   info->interface = query->interface_desc;
   if (info->interface == kBy8Or16 && info->portwidth == 1) info->interface = kBy8;
   if (info->interface == kBy16Or32 && info->portwidth == 2) info->interface = kBy16;
-  // A chip that could be wider counts its own, smaller words.
+  // A chip in its narrower mode counts addresses in the smaller unit.
   bool narrow =
       (info->chipwidth == 1 && info->interface == kBy8Or16) || (info->chipwidth == 2 && info->interface == kBy16Or32);
   info->addr_unlock1 = narrow ? 0xaaa : 0x555;
@@ -68,7 +69,7 @@ bool __flash_detect_cfi(flash_info_t *info, cfi_qry *query) {
       read_record(info, query);
       return true;
     }
-    // Some chip may have heard it, which the next way to ask might not reach.
+    // A chip may be in query mode now. Reset it, because the commands of the next attempt may not reach it.
     command(info, 0, offset, kAmdReset);
     command(info, 0, offset, kIntelReset);
   }
@@ -89,9 +90,9 @@ bool flash_detect_cfi(flash_info_t *info, cfi_qry *query) {
   return false;
 }
 
-// --- Its ids ---
+// --- The chip's ids ---
 
-// Of the first chip.
+// Returns the id of the first chip.
 u16 read_device_id(const flash_info_t *info) {
   constexpr uint kPlace = 1;
   return info->chipwidth == 2 ? flash_read16(command_address(info, 0, kPlace)) : read_answer(info, kPlace);
@@ -121,7 +122,7 @@ void cmdset_amd_init(flash_info_t *info) {
   constexpr u8 kMoreIds = 0x7e;
   info->cmd_reset = kAmdReset;
   info->cmd_erase_sector = kAmdEraseSector;
-  // This table is part of the query's answers, which the ids replace.
+  // Read this first: it is part of the query data, which is no longer readable after kReadIds.
   u8 features = info->ext_addr ? read_answer(info, info->ext_addr + 0x13u) : 0;
   info->sr_supported = info->ext_addr && info->cfi_version >= kWithStatusRegister ? features & 1 : 0;
   command(info, 0, 0, kAmdReset);
@@ -135,7 +136,7 @@ void cmdset_amd_init(flash_info_t *info) {
   udelay(1);
 }
 
-// --- What makers do differently ---
+// --- Differences between makers ---
 
 std::span<le32> regions_of(cfi_qry *query) {
   return {query->erase_region_info, std::min<size_t>(query->num_erase_regions, kMostRegions)};
@@ -143,7 +144,7 @@ std::span<le32> regions_of(cfi_qry *query) {
 
 bool in_table(std::span<const u16> table, u16 value) { return std::ranges::find(table, value) != table.end(); }
 
-// Chips with small sectors at the top may describe themselves upside down.
+// Some chips with small sectors at the top list their erase regions in reverse order.
 bool is_reversed(const flash_info_t *info, const cfi_qry *query) {
   constexpr u16 kTellsBootSectors = '1' << 8 | '1';
   constexpr u8 kTopBoot = 3;
@@ -207,7 +208,7 @@ void lay_out(flash_info_t *info, cfi_qry *query, ulong ratio) {
     }
   }
   info->sector_count = u16(count);
-  info->size = std::min(info->size, offset);  // what has no sector cannot be used
+  info->size = std::min(info->size, offset);  // flash without an entry in the table of sectors can't be used
 }
 
 }  // namespace

@@ -15,7 +15,7 @@ ulong flash_sector_size(const flash_info_t *info, ulong sector) {
   return end - info->start[sector];
 }
 
-// Writing walks upwards: the sector is the last one or near it.
+// Starts at the sector found last, because writes go from sector to sector.
 ulong find_sector(const flash_info_t *info, ulong addr) {
   static constinit const flash_info_t *last_bank = nullptr;
   static constinit ulong last_sector = 0;

@@ -1,4 +1,4 @@
-// How the table keeps up with the environment.
+// Keeps the table of partitions up to date with the environment.
 #include <cstring>
 
 #include "arch/global_data.h"
@@ -17,7 +17,7 @@ namespace {
 
 constexpr int kIdsRoom = 128, kPartsRoom = 512;
 
-// What the table was last made from, and what it is made from when the environment says nothing.
+// The strings that the table was last made from, and the defaults for variables that aren't set.
 constinit struct {
   bool initialised, use_defaults;
   bool parsed_ids, parsed_parts;
@@ -77,7 +77,7 @@ int parse_mtdparts(const char *text) {
   return 0;
 }
 
-// Follows a change of "partition" by the user.
+// If the user has changed "partition", selects that partition.
 void follow_partition(const char *wanted) {
   if (!*wanted) {
     save_current();
@@ -90,7 +90,8 @@ void follow_partition(const char *wanted) {
   if (!find_dev_and_part(wanted, &dev, &number, &part)) select(dev, number);
 }
 
-// The device of the one partition that was parsed joins the table, or its partition the device that is there.
+// Takes over a parsed device with a single partition and adds it to the table. If the table already has this device,
+// adds only the partition.
 bool merge(mtd_device *added) {
   mtd_device *known = find_device(added->id->type, added->id->num);
   if (!known) {
@@ -119,7 +120,7 @@ void return_to_defaults() {
   prepare();
   describe_flash(texts.default_ids, kIdsRoom, texts.default_parts, kPartsRoom);
   texts.use_defaults = true;
-  (void)mtdparts_init();  // without flash memory there are no partitions
+  (void)mtdparts_init();  // fails if there is no flash memory with partitions
 }
 
 int publish_table() {
@@ -168,7 +169,7 @@ int mtdparts_init() {
 
   if (!ids) {
     ids = texts.default_ids;
-    if (!*ids) {  // there is nothing to speak of
+    if (!*ids) {  // no flash memory has partitions
       forget();
       return 1;
     }
@@ -195,7 +196,7 @@ int mtdparts_init() {
 
   bool ids_changed = !texts.parsed_ids || strcmp(current_ids, texts.last_ids);
   if (ids_changed) {
-    mtd_devices_init();  // its devices point to the old ids
+    mtd_devices_init();  // the table's devices point to the old ids
     if (!parse_ids(current_ids)) {
       forget();
       return 1;

@@ -1,5 +1,5 @@
-// The table of flash partitions behind "mtdparts", "chpart" and the commands that take "nand0,1" or a partition's name.
-// It is made from the same variables as the partitions of drivers/mtd, and written back to them when it is edited.
+// The table of flash partitions for "mtdparts", "chpart" and the commands that accept "nand0,1" or a partition's name.
+// It is made from the same variables as the partitions of drivers/mtd, and written back to the variables after changes.
 #pragma once
 
 #include "lib/containers/list.h"
@@ -14,7 +14,7 @@ enum mtd_id_type : u8 {
   MTD_DEV_ID_SPI_NAND = 8,
 };
 
-// One entry of "mtdids": the device, and what "mtdparts" calls it.
+// One entry of "mtdids": the device, and its id in "mtdparts".
 struct mtdids {
   list_head link;
   u8 type;  // an mtd_id_type
@@ -30,11 +30,11 @@ struct mtd_device {
   list_head parts;  // sorted by offset
 };
 
-constexpr u32 MTD_WRITEABLE_CMD = 1;  // in mask_flags: read-only
+constexpr u32 MTD_WRITEABLE_CMD = 1;  // set in `mask_flags` if the partition is read-only
 
 struct part_info {
   list_head link;
-  u8 auto_name;  // the text has none
+  u8 auto_name;  // made from size and offset, since "mtdparts" has no name
   u64 size, offset;
   u32 mask_flags;
   u32 sector_size;
@@ -42,7 +42,8 @@ struct part_info {
   char name[];
 };
 
-// Brings the table up to date with the variables; every user calls it first. These return 0 or 1.
+// mtdparts_init() updates the table from the variables; call it before you use the table. These functions return 0, or
+// 1 on failure.
 [[nodiscard]] int mtdparts_init();
 [[nodiscard]] int mtd_id_parse(const char *id, const char **rest, u8 *type, u8 *num);
 [[nodiscard]] int find_dev_and_part(const char *id, mtd_device **dev, u8 *part_num, part_info **part);

@@ -1,4 +1,4 @@
-// The texts of "mtdids" and "mtdparts", read and written.
+// Reads and writes the strings of "mtdids" and "mtdparts".
 #include <cstring>
 
 #include "common/heap/owner.h"
@@ -18,8 +18,9 @@ void add_size(BoundedText &text, u64 size) {
   text.add("%s", number);
 }
 
-// Where the next partition lies when its text doesn't say. The readers of "mtdparts" do not agree on that: one takes
-// the end of the previous partition, the other the sum of all sizes. So the offset is written wherever it matters.
+// The offset that a partition gets if "mtdparts" doesn't contain one. In parse_parts(), it's the end of the previous
+// partition, in mtd_parse_partitions() the sum of all previous sizes. So an offset is only left out if it is equal to
+// both.
 struct Place {
   u64 end = 0, sum = 0;
   bool implied(u64 offset) const { return offset == end && offset == sum; }
@@ -29,7 +30,7 @@ struct Place {
   }
 };
 
-// A name stands between brackets.
+// Names are in brackets, so they can't contain a closing one.
 bool can_be_written(const char *name) { return *name && !strchr(name, ')'); }
 
 u64 parse_size(const char **text) {
@@ -134,7 +135,7 @@ bool parse_parts(mtd_device *dev, const char **text) {
   return dev->num_parts;
 }
 
-// One "<dev-id>=<mtd-id>" that ends at `end`.
+// Parses one "<dev-id>=<mtd-id>" that ends at `end`.
 bool parse_id(const char *text, const char *end) {
   const char *rest;
   u8 type, num;
@@ -250,7 +251,7 @@ void describe_flash(char *ids, size_t ids_room, char *parts, size_t parts_room) 
     Place place;
     bool has_parts = false;
     for (const mtd_info &part : list_range<&mtd_info::node>(&mtd.partitions)) {
-      if (part.size < kSmallestPartition) continue;  // it begins beyond the end of the chip
+      if (part.size < kSmallestPartition) continue;  // such as one that begins after the end of the chip
       if (!can_be_written(part.name)) unwritable = true;
       if (has_parts) part_text.add(",");
       else part_text.add("%s%s:", part_text.empty() ? "" : ";", mtd.name);
@@ -262,7 +263,7 @@ void describe_flash(char *ids, size_t ids_room, char *parts, size_t parts_room) 
       if (mtd.flags & ~part.flags & MTDF_WRITABLE) part_text.add("ro");
     }
   }
-  // Half a description would move or lose partitions.
+  // An incomplete description would move or lose partitions.
   if (id_text.is_cut()) *ids = 0;
   if (id_text.is_cut() || part_text.is_cut() || unwritable) *parts = 0;
 }

@@ -10,7 +10,7 @@
 namespace tarn {
 namespace {
 
-// The marker stands in the first page, whichever page was asked about.
+// Returns the block's first page, which contains the bad-block marker.
 nand_pos first_page(const nand_pos *pos) {
   nand_pos block = *pos;
   block.page = 0;
@@ -57,7 +57,7 @@ int nanddev_isbad(nand_device *nand, const nand_pos *pos) {
   int status = nanddev_bbt_get_block_status(nand, entry);
   if (status == NAND_BBT_BLOCK_STATUS_UNKNOWN) {
     int bad = nand->ops->isbad(nand, &block);
-    if (bad < 0) return bad;  // it may tell next time
+    if (bad < 0) return bad;  // not stored, because the next attempt may succeed
     status = bad ? NAND_BBT_BLOCK_FACTORY_BAD : NAND_BBT_BLOCK_GOOD;
     nanddev_bbt_set_block_status(nand, entry, nand_bbt_block_status(status));
   }
@@ -74,8 +74,8 @@ int nanddev_markbad(nand_device *nand, const nand_pos *pos) {
     if (!error) error = nanddev_bbt_update(nand);
     if (error) return error;
   }
-  // A worn block often reports a failure although the marker took. Without one the block would be good again after a
-  // reset.
+  // A worn block often reports a failure although the marker was written, so check that. Without a marker, the block
+  // would be good again after a reset.
   if (marker_error && nand->ops->isbad(nand, &block) <= 0) return marker_error;
   nand->mtd->ecc_stats.badblocks++;
   return 0;

@@ -1,5 +1,5 @@
-// NAND chips of any bus: how they are organised, places in them, requests page by page, and which blocks are bad as far
-// as that was found out since the start. The chip's driver supplies the three operations that need the bus.
+// NAND chips on any bus: their geometry, positions in them, splitting of requests into pages, and the bad blocks that
+// were found since the start. The chip's driver supplies the three operations that need the bus.
 #pragma once
 
 #include "drivers/mtd/mtd.h"
@@ -16,12 +16,12 @@ struct nand_memory_organization {
   u32 ntargets;  // dies that are selected one at a time
 };
 
-// What the chip needs: so many bits in each step.
+// The ECC that the chip needs: `strength` correctable bits in each `step_size` bytes.
 struct nand_ecc_req {
   u32 strength, step_size;
 };
 
-// Places of the numbers in a row address; the target is not part of it.
+// The positions of LUN and block in a row address, which doesn't contain the target.
 struct nand_row_converter {
   u32 lun_addr_shift, eraseblock_addr_shift;
 };
@@ -35,7 +35,7 @@ enum nand_bbt_block_status : u8 {
   NAND_BBT_BLOCK_NUM_STATUS,
 };
 
-// Three bits for each block, one behind the other.
+// Three bits for each block, without gaps.
 struct nand_bbt {
   u64 *cache;
 };
@@ -49,7 +49,7 @@ struct nand_device;
 struct nand_ops {
   int (*erase)(nand_device *nand, const nand_pos *pos);
   int (*markbad)(nand_device *nand, const nand_pos *pos);
-  int (*isbad)(nand_device *nand, const nand_pos *pos);  // a negative error when the chip doesn't tell
+  int (*isbad)(nand_device *nand, const nand_pos *pos);  // a negative error if the marker can't be read
 };
 
 struct nand_device {
@@ -61,14 +61,14 @@ struct nand_device {
   const nand_ops *ops;
 };
 
-// `nand->mtd` and `nand->memorg` are filled.
+// `nand->mtd` and `nand->memorg` must already be set.
 [[nodiscard]] int nanddev_init(nand_device *nand, const nand_ops *ops, void *owner);
 void nanddev_cleanup(nand_device *nand);
 
 int nanddev_isbad(nand_device *nand, const nand_pos *pos);  // 1, 0, or a negative error
 [[nodiscard]] int nanddev_markbad(nand_device *nand, const nand_pos *pos);
 bool nanddev_isreserved(nand_device *nand, const nand_pos *pos);
-// Also erases bad blocks: who wants to keep their marks asks first.
+// Also erases bad blocks and their markers. To keep these, call nanddev_isbad() first.
 [[nodiscard]] int nanddev_mtd_erase(mtd_info *mtd, erase_info *einfo);
 
 inline nand_device *mtd_to_nanddev(mtd_info *mtd) { return static_cast<nand_device *>(mtd->priv); }
@@ -88,15 +88,16 @@ int nanddev_pos_cmp(const nand_pos *a, const nand_pos *b);  // -1, 0 or 1
 void nanddev_pos_next_eraseblock(const nand_device *nand, nand_pos *pos);
 void nanddev_pos_next_page(const nand_device *nand, nand_pos *pos);
 
-// The blocks' states; the entries are numbered through the whole device.
+// The states of the blocks. Entries are numbered across all dies.
 [[nodiscard]] int nanddev_bbt_init(nand_device *nand);
 void nanddev_bbt_cleanup(nand_device *nand);
-[[nodiscard]] int nanddev_bbt_update(nand_device *nand);  // nothing is kept on the chip
+[[nodiscard]] int nanddev_bbt_update(nand_device *nand);  // does nothing: the table isn't stored on the chip
 int nanddev_bbt_get_block_status(const nand_device *nand, u32 entry);
 int nanddev_bbt_set_block_status(nand_device *nand, u32 entry, nand_bbt_block_status status);
 u32 nanddev_bbt_pos_to_entry(const nand_device *nand, const nand_pos *pos);
 
-// What a request asks of one page. Out-of-band bytes count in the free ones when `mode` places them automatically.
+// The part of a request that concerns one page. With MTD_OPS_AUTO_OOB, `ooboffs` and `ooblen` count only free
+// out-of-band bytes.
 struct nand_page_io_req {
   nand_pos pos;
   u32 dataoffs, datalen;

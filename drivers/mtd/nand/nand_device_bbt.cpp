@@ -1,4 +1,5 @@
-// The state of each block, three bits wide and packed, so that an entry may begin in one word and end in the next.
+// The state of each block. The entries have three bits and no gaps between them, so one may begin in one word and end
+// in the next.
 #include "common/heap/heap.h"
 #include "drivers/mtd/nand/nand_device.h"
 #include "lib/error_codes.h"
@@ -45,7 +46,7 @@ int nanddev_bbt_set_block_status(nand_device *nand, u32 entry, nand_bbt_block_st
   u32 shift = bit % kWord;
   *word = (*word & ~(kMask << shift)) | value << shift;
   if (shift + kBits > kWord) {
-    u32 rest = kWord - shift;  // bits that found room in the first word
+    u32 rest = kWord - shift;  // bits that fit into the first word
     word[1] = (word[1] & ~(kMask >> rest)) | value >> rest;
   }
   return 0;

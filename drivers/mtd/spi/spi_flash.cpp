@@ -52,13 +52,14 @@ int spi_flash_std_probe(udevice *dev) {
   int error = spi_nor_scan(nor);
   if (!error) error = add_mtd_device(&nor->mtd);
   if (error) {
-    (void)spi_nor_remove(nor);  // the next probe must find the chip as this one did
+    (void)spi_nor_remove(nor);  // the next probe must find the chip in its initial mode
     free(nor->manufacturer_sfdp);
   }
   return error;
 }
 
-// The record goes with the device, whatever the chip says. Only UBI keeps flash memories open: it must let go first.
+// Unregisters the memory even if the chip reports an error, because its record is freed with the device. Only UBI keeps
+// flash memories open, so it is detached first.
 int spi_flash_std_remove(udevice *dev) {
   spi_nor *nor = nor_of(dev);
   if (mtd_is_used(&nor->mtd)) ubi_detach();
@@ -76,7 +77,7 @@ constexpr dm_spi_flash_ops spi_flash_std_ops = {
     .get_sw_write_prot = spi_flash_std_get_sw_write_prot,
 };
 
-// A chip select may belong to a chip of another kind.
+// Returns null if the chip at this chip select is not a flash memory.
 udevice *flash_at(const spi_slave *slave) {
   return device_get_uclass_id(slave->dev) == UCLASS_SPI_FLASH ? slave->dev : nullptr;
 }

@@ -1,5 +1,5 @@
-// Serial NOR flash chips: which one it is, how to talk to it, and reading, writing, erasing and protecting it. Every
-// command is one operation of drivers/spi/spi_mem.h.
+// Serial NOR flash chips: identifying and configuring them, and reading, writing, erasing and protecting their
+// contents. Every command is one operation of drivers/spi/spi_mem.h.
 #pragma once
 
 #include "drivers/mtd/mtd.h"
@@ -9,7 +9,7 @@ namespace tarn {
 
 struct spi_nor;
 
-// Lines used by instruction, address and data, and whether both edges of the clock count.
+// The number of lines used for instruction, address and data, a byte each, and whether both clock edges are used (DTR).
 enum spi_nor_protocol : u32 {
   SNOR_PROTO_1_1_1 = 0x10101,
   SNOR_PROTO_1_1_2 = 0x10102,
@@ -33,7 +33,8 @@ constexpr u8 spi_nor_addr_width(spi_nor_protocol proto) { return u8(proto >> 8);
 constexpr u8 spi_nor_data_width(spi_nor_protocol proto) { return u8(proto); }
 constexpr bool spi_nor_is_dtr(spi_nor_protocol proto) { return proto & SNOR_PROTO_DTR; }
 
-// Ways to read and to program. Their numbers are also their bits among the capabilities, those of programs from bit 16.
+// Commands to read and to program a page. Each has a bit in spi_nor_hwcaps::mask: read commands from bit 0, program
+// commands from bit 16.
 enum spi_nor_read_command_index : u8 {
   SNOR_CMD_READ,
   SNOR_CMD_READ_FAST,
@@ -81,7 +82,7 @@ struct spi_nor_pp_command {
   spi_nor_protocol proto;
 };
 
-// What a chip can do, from its row in the table and its own description.
+// What a chip can do, from its row in the table of chips and its own description (SFDP).
 struct spi_nor_flash_parameter {
   u64 size;
   u32 page_size;
@@ -100,7 +101,7 @@ enum spi_nor_row_flags : u32 {
   NORF_QUAD_READ = 0x40,
   NORF_USE_FSR = 0x80,    // there is a flag status register
   NORF_HAS_LOCK = 0x100,  // block protection through the status register
-  NORF_HAS_TB = 0x200,    // also from the bottom
+  NORF_HAS_TB = 0x200,    // the protected area may also be at the bottom
   NORF_4B_OPCODES = 0x800,
   NORF_NO_CHIP_ERASE = 0x1000,
   NORF_SKIP_SFDP = 0x2000,
@@ -116,10 +117,10 @@ struct flash_info {
   u32 sector_size;
   u16 n_sectors;
   u16 page_size;
-  u16 addr_width;  // 0: decide
+  u16 addr_width;  // 0: depends on the chip's size
   u32 flags;
 };
-// The first row that fits counts.
+// The first matching row is used.
 extern const struct flash_info spi_nor_ids[];
 
 enum spi_nor_option_flags : u32 {
@@ -135,7 +136,7 @@ enum spi_nor_option_flags : u32 {
   SNOR_F_DTR_SWAB16 = 0x200,
 };
 
-// The second byte of a command in 8D-8D-8D.
+// How the second byte of an opcode is formed in 8D-8D-8D mode.
 enum spi_nor_cmd_ext : u8 { SPI_NOR_EXT_NONE, SPI_NOR_EXT_REPEAT, SPI_NOR_EXT_INVERT, SPI_NOR_EXT_HEX };
 
 enum spi_nor_ops : u8 { SPI_NOR_OPS_READ, SPI_NOR_OPS_WRITE, SPI_NOR_OPS_ERASE, SPI_NOR_OPS_LOCK, SPI_NOR_OPS_UNLOCK };
@@ -143,7 +144,7 @@ enum spi_nor_ops : u8 { SPI_NOR_OPS_READ, SPI_NOR_OPS_WRITE, SPI_NOR_OPS_ERASE, 
 struct sfdp_bfpt;
 struct sfdp_parameter_header;
 
-// What some makers' chips need beyond the tables.
+// Hooks for chips that need special handling.
 struct spi_nor_fixups {
   void (*default_init)(spi_nor *nor);
   int (*post_bfpt)(spi_nor *nor, const sfdp_parameter_header *bfpt_header, const sfdp_bfpt *bfpt,
@@ -160,7 +161,7 @@ struct spi_nor {
   u32 page_size;
   u8 addr_width;                                             // bytes
   u8 erase_opcode, read_opcode, read_dummy, program_opcode;  // dummy: clock cycles
-  u8 rdsr_dummy, rdsr_addr_nbytes;                           // of a status read in 8D-8D-8D
+  u8 rdsr_dummy, rdsr_addr_nbytes;                           // for reading the status in 8D-8D-8D mode
   u8 addr_mode_nbytes;
   spi_nor_protocol read_proto, write_proto, reg_proto;
   bool sst_write_second;
@@ -176,13 +177,13 @@ struct spi_nor {
   int (*write_reg)(spi_nor *nor, u8 opcode, const u8 *buf, int len);
   long (*read)(spi_nor *nor, loff_t from, size_t len, u8 *buf);       // the bytes read, or an error
   long (*write)(spi_nor *nor, loff_t to, size_t len, const u8 *buf);  // the bytes written, or an error
-  int (*erase)(spi_nor *nor, loff_t offs);                            // absent: the common way
+  int (*erase)(spi_nor *nor, loff_t offs);                            // null: by `erase_opcode`
   int (*flash_lock)(spi_nor *nor, loff_t ofs, u64 len);
   int (*flash_unlock)(spi_nor *nor, loff_t ofs, u64 len);
   int (*flash_is_unlocked)(spi_nor *nor, loff_t ofs, u64 len);
   int (*quad_enable)(spi_nor *nor);
   int (*octal_dtr_enable)(spi_nor *nor);
-  int (*ready)(spi_nor *nor);  // absent: the common way
+  int (*ready)(spi_nor *nor);  // null: by the status registers
 
   void *priv;
   char mtd_name[11];
@@ -190,7 +191,7 @@ struct spi_nor {
   u32 size, sector_size, erase_size;
 };
 
-// Identifies the chip and puts it into its best mode. `dev` and `spi` are set before.
+// Identifies the chip and switches it to its best mode. The caller sets `dev` and `spi` before.
 [[nodiscard]] int spi_nor_scan(spi_nor *nor);
 // Leaves modes that the next user of the chip would not expect.
 [[nodiscard]] int spi_nor_remove(spi_nor *nor);

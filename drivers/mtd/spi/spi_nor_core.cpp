@@ -1,4 +1,4 @@
-// Commands and registers of serial NOR flash chips, and what they offer as flash memories.
+// Commands and registers of serial NOR flash chips, and their operations as MTD devices.
 #include <algorithm>
 #include <bit>
 #include <span>
@@ -15,7 +15,7 @@ namespace tarn {
 namespace {
 
 constexpr ulong kReadyTimeoutMs = 40'000;
-constexpr u32 kErasedInThatTime = 2 << 20;  // by the slowest chips
+constexpr u32 kErasedInThatTime = 2 << 20;  // bytes that even the slowest chips erase in that time
 
 u8 command_extension(const spi_nor *nor, u8 opcode) {
   switch (nor->cmd_ext_type) {
@@ -25,7 +25,7 @@ u8 command_extension(const spi_nor *nor, u8 opcode) {
   }
 }
 
-// In 8D-8D-8D registers are read like memory, and in pairs of bytes.
+// In 8D-8D-8D mode, registers are read like memory: with an address and dummy cycles, and two bytes at a time.
 int read_status_register(spi_nor *nor, u8 opcode) {
   u8 value[2] = {};
   spi_mem_op op = spi_nor_command(opcode);
@@ -40,7 +40,7 @@ int read_status_register(spi_nor *nor, u8 opcode) {
   return error ? error : value[0];
 }
 
-// 1 when the chip is ready, 0 while it works.
+// Returns 1 if the chip is ready, 0 if it is busy, or a negative error.
 int status_says_ready(spi_nor *nor) {
   int status = read_sr(nor);
   if (status < 0) return status;
@@ -81,7 +81,6 @@ spi_mem_op spi_nor_command(u8 opcode) {
   return op;
 }
 
-// Completes a command, whose phases are filled in with numbers of bytes, for a protocol.
 void spi_nor_setup_op(const spi_nor *nor, spi_mem_op *op, spi_nor_protocol proto) {
   op->cmd.buswidth = spi_nor_inst_width(proto);
   if (op->addr.nbytes) op->addr.buswidth = spi_nor_addr_width(proto);
@@ -144,7 +143,7 @@ int spi_nor_wait_till_ready(spi_nor *nor, ulong timeout_ms) {
     int ready = is_ready(nor);
     if (ready) return ready < 0 ? ready : 0;
     if (last) break;
-    last = get_timer(start) > timeout_ms;  // and one more look
+    last = get_timer(start) > timeout_ms;  // if so, check once more
   }
   dev_err(nor->dev, "flash operation timed out\n");
   return -ETIMEDOUT;
@@ -187,17 +186,18 @@ namespace {
 
 spi_nor *nor_of(const mtd_info *mtd) { return static_cast<spi_nor *>(mtd->priv); }
 
-// A chip takes addresses beyond its end for others.
+// Chips don't reject addresses beyond their end, but map them to others.
 bool lies_inside(const mtd_info *mtd, loff_t offset, u64 length) {
   return offset >= 0 && u64(offset) <= mtd->size && length <= mtd->size - u64(offset);
 }
 
-// Chips ignore commands to protected areas without a word.
+// Chips silently ignore commands that write to protected areas or erase them.
 bool is_protected(spi_nor *nor, loff_t offset, u64 length) {
   return (nor->info->flags & NORF_HAS_LOCK) && nor->flash_is_unlocked(nor, offset, length) <= 0;
 }
 
-// What exactly these bits protect differs between makers, so with any of them the contents must tell what was obeyed.
+// Whether any protection bit is set. Their exact meaning differs between manufacturers, so if one is set, the contents
+// must be checked after each write or erase.
 bool may_be_protected(spi_nor *nor) {
   constexpr u8 kAnyMaker = SR_BP | SR_TB, kMicron = 1 << 6;
   const u8 maker = jedec_maker_of(nor->info);
@@ -206,7 +206,8 @@ bool may_be_protected(spi_nor *nor) {
   return status < 0 || (status & bits);
 }
 
-// Whether the chip holds `data`, as far as ones can become zeros; without data, whether it is erased.
+// Returns true if all bits that are 0 in `data` are also 0 in the chip. The others may have been 0 before the write,
+// which can't set them. If `data` is null, returns true if this part of the chip is erased.
 bool holds(spi_nor *nor, u64 offset, size_t length, const u8 *data) {
   for (size_t done = 0, piece; done < length; done += piece) {
     alignas(64) u8 stored[512];
@@ -218,7 +219,8 @@ bool holds(spi_nor *nor, u64 offset, size_t length, const u8 *data) {
   return true;
 }
 
-// A chip that is busy, or gone, leaves the line high, which looks like erased memory.
+// If a chip is busy or missing, the line stays high, which looks like erased memory. Checks the status if the data
+// looks like that.
 int check_that_it_spoke(spi_nor *nor, std::span<const u8> data) {
   if (data.front() != 0xff || data.back() != 0xff) return 0;
   int status = read_sr(nor);
@@ -240,7 +242,8 @@ int erase_sector(spi_nor *nor, u32 address) {
   return nor->erase ? nor->erase(nor, address) : start_erase(nor, nor->erase_opcode, address);
 }
 
-// Erases the sector, or the whole chip at once if that is what is left to do. `step` is what it has erased.
+// Erases the sector at `address`, or the whole chip at once if all of it is left to erase. Sets `*step` to the number
+// of bytes erased. With `check`, returns -EROFS if they are not erased afterwards.
 int erase_step(spi_nor *nor, u32 address, u32 left, bool check, u32 *step) {
   const mtd_info &mtd = nor->mtd;
   bool whole_chip = left == mtd.size && !(nor->flags & SNOR_F_NO_OP_CHIP_ERASE);

@@ -1,4 +1,4 @@
-// The serial NOR flash chips that are known, by the bytes of their JEDEC id.
+// The table of supported serial NOR flash chips, with their JEDEC ids.
 #include <string_view>
 
 #include "spi_nor_private.h"
@@ -22,9 +22,9 @@ consteval struct flash_info row(const char *name, std::string_view id, u32 secto
 
 }  // namespace
 
-// Longer ids stand before those that they begin with.
+// An id that starts with another row's shorter id must come before it, because the first match is used.
 constexpr struct flash_info spi_nor_ids[] = {
-    // name, id, size of a sector in KiB, sectors, abilities
+    // name, id, sector size in KiB, number of sectors, flags
     row("mx25l2005a", "c2 20 12", 64, 4, k4K),
     row("mx25l4005a", "c2 20 13", 64, 8, k4K),
     row("mx25l8005", "c2 20 14", 64, 16, 0),

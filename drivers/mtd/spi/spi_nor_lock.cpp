@@ -11,7 +11,7 @@ namespace {
 constexpr u8 kWholeChip = 7;
 
 struct Range {
-  u64 start, end;  // end: behind it
+  u64 start, end;  // `end` is exclusive
   bool empty() const { return start >= end; }
   bool contains(const Range &other) const { return other.empty() || (other.start >= start && other.end <= end); }
   bool overlaps(const Range &other) const {
@@ -19,7 +19,7 @@ struct Range {
   }
 };
 
-// What a value of the status register stands for on this chip.
+// Interprets values of the chip's status register.
 class Protection {
  public:
   explicit Protection(const spi_nor *nor) : size_{nor->mtd.size}, has_bottom_{bool(nor->flags & SNOR_F_HAS_SR_TB)} {}
@@ -83,7 +83,7 @@ int vxa_lock(spi_nor *nor, loff_t ofs, u64 len) {
   if (fraction < 1 || fraction > kWholeChip) return -EINVAL;
   u8 wanted = Protection::with(u8(status), u8(fraction), !top) | SR_SRWD;
   if (wanted == status) return 0;
-  if (!protection.region(wanted).contains(protection.region(u8(status)))) return -EINVAL;  // would open something else
+  if (!protection.region(wanted).contains(protection.region(u8(status)))) return -EINVAL;  // would unlock another area
   return write_and_check(nor, wanted);
 }
 
@@ -97,7 +97,7 @@ int vxa_unlock(spi_nor *nor, loff_t ofs, u64 len) {
   bool top = protection.is_unlocked(u8(status), protection.below(range));
   bool bottom = protection.has_bottom() && protection.is_unlocked(u8(status), protection.above(range));
   if (!top && !bottom) return -EINVAL;
-  const bool at_bottom = bottom && (!top || status & SR_TB);  // where both would do, the rest stays on its side
+  const bool at_bottom = bottom && (!top || status & SR_TB);  // if both would do, the same side stays protected
 
   u64 still_locked = at_bottom ? range.start : protection.size() - range.end;
   int fraction = still_locked ? kWholeChip - (floor_log2(protection.size()) - ceil_log2(still_locked)) : 0;
@@ -105,7 +105,7 @@ int vxa_unlock(spi_nor *nor, loff_t ofs, u64 len) {
   u8 wanted = Protection::with(u8(status), u8(fraction), at_bottom && still_locked);
   if (!still_locked) wanted &= u8(~SR_SRWD);
   if (wanted == status) return 0;
-  if (!protection.region(u8(status)).contains(protection.region(wanted))) return -EINVAL;  // would close something else
+  if (!protection.region(u8(status)).contains(protection.region(wanted))) return -EINVAL;  // would lock another area
   return write_and_check(nor, wanted);
 }
 

@@ -49,7 +49,8 @@ bool spi_nor_needs_4byte_mode(const spi_nor *nor) {
   return nor->addr_width == 4 && !has_long_commands;
 }
 
-// Where three bytes of address lead to: the first 16 MiB. Chips without that register ignore the command.
+// Clears the extended address register, so that addresses of three bytes lead to the first 16 MiB. Chips without this
+// register ignore the command.
 static int select_first_addresses(spi_nor *nor) {
   if (int error = write_enable(nor)) return error;
   nor->cmd_buf[0] = 0;
@@ -66,12 +67,12 @@ int spi_nor_set_4byte_mode(spi_nor *nor, bool on) {
     case MAKER_MICRON_OCTAL: {
       if (int error = write_enable(nor)) return error;
       int error = nor->write_reg(nor, opcode, nullptr, 0);
-      (void)write_disable(nor);  // each write and erase enables anew
+      (void)write_disable(nor);  // an error does no harm: every write and erase enables writing itself
       return error;
     }
     case MAKER_WINBOND: {
       int error = nor->write_reg(nor, opcode, nullptr, 0);
-      // Some are left with the second 16 MiB selected.
+      // Some chips still have the second 16 MiB selected when they leave the mode.
       return error || on ? error : select_first_addresses(nor);
     }
     case MAKER_ISSI:
@@ -160,9 +161,9 @@ constexpr spi_nor_fixups macronix_octal_fixups = {
     .post_sfdp = macronix_octal_post_sfdp,
 };
 
-// --- Chips whose pages and sectors are a matter of settings ---
+// --- Chips with configurable page and sector sizes ---
 
-// They tell of the largest pages that they can be set to, and are delivered with the smallest.
+// Their own description gives the largest page size that can be configured, but they are delivered with the smallest.
 constexpr spi_nor_fixups configurable_array_fixups = {
     .post_sfdp =
         [](spi_nor *nor, spi_nor_flash_parameter *params) {
@@ -172,13 +173,13 @@ constexpr spi_nor_fixups configurable_array_fixups = {
         },
 };
 
-// --- Leaving ---
+// --- Restoring the initial mode ---
 
-// A reset of the board doesn't reach the chip, and the boot ROM speaks to it as it does after power-on.
+// A reset of the board doesn't reset the chip, but the boot ROM expects the chip in its power-on mode.
 int spi_nor_remove(spi_nor *nor) {
   if (nor->info && spi_nor_needs_4byte_mode(nor)) return spi_nor_set_4byte_mode(nor, false);
   if (!nor->info || !(nor->info->flags & NORF_OCTAL_DTR_READ) || !(nor->flags & SNOR_F_SOFT_RESET)) return 0;
-  if (nor->reg_proto != SNOR_PROTO_8_8_8_DTR) return 0;  // it never left the mode that everybody expects
+  if (nor->reg_proto != SNOR_PROTO_8_8_8_DTR) return 0;  // it has never left its power-on mode
   spi_nor_cmd_ext extension = nor->cmd_ext_type;
   if (extension == SPI_NOR_EXT_NONE) nor->cmd_ext_type = SPI_NOR_EXT_REPEAT;
   int error = soft_reset(nor);

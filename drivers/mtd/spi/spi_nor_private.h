@@ -1,4 +1,4 @@
-// Between the files of the serial NOR driver.
+// Shared by the files of the serial NOR driver.
 #pragma once
 
 #include "drivers/mtd/spi/spi_nor.h"
@@ -50,16 +50,17 @@ enum jedec_maker : u8 {
 inline u8 jedec_maker_of(const struct flash_info *info) { return info->id[0]; }
 
 constexpr u8 SR_WIP = 1 << 0, SR_WEL = 1 << 1, SR_BP = 7 << 2, SR_TB = 1 << 5, SR_SRWD = 1 << 7;
-constexpr u8 SR_ERASE_ERROR = 1 << 5, SR_PROGRAM_ERROR = 1 << 6;  // where SNOR_F_USE_CLSR is set
-constexpr u8 SR_QUAD_ENABLE = 1 << 6;                             // of some makers
-constexpr u8 CR_QUAD_ENABLE = 1 << 1;                             // of the others
+constexpr u8 SR_ERASE_ERROR = 1 << 5, SR_PROGRAM_ERROR = 1 << 6;  // if SNOR_F_USE_CLSR is set
+constexpr u8 SR_QUAD_ENABLE = 1 << 6;                             // for some manufacturers
+constexpr u8 CR_QUAD_ENABLE = 1 << 1;                             // for the other manufacturers
 constexpr u8 FSR_PROTECTION_ERROR = 1 << 1, FSR_PROGRAM_ERROR = 1 << 4, FSR_ERASE_ERROR = 1 << 5, FSR_READY = 1 << 7;
 
 constexpr u32 kLargestWith3Bytes = 16 << 20;
 
 // Commands and registers.
 spi_mem_op spi_nor_command(u8 opcode);
-// Completes a command, whose phases have their numbers of bytes, for a protocol.
+// Completes a command for a protocol: sets the bus widths, the transfer rate and the second byte of the opcode. The
+// caller sets the number of bytes of each phase.
 void spi_nor_setup_op(const spi_nor *nor, spi_mem_op *op, spi_nor_protocol proto);
 [[nodiscard]] long spi_nor_read_data(spi_nor *nor, loff_t from, size_t len, u8 *buf);
 [[nodiscard]] long spi_nor_write_data(spi_nor *nor, loff_t to, size_t len, const u8 *buf);
@@ -78,15 +79,15 @@ void spi_nor_setup_op(const spi_nor *nor, spi_mem_op *op, spi_nor_protocol proto
 [[nodiscard]] int spi_nor_read(mtd_info *mtd, loff_t from, size_t len, size_t *retlen, u8 *buf);
 [[nodiscard]] int spi_nor_write(mtd_info *mtd, loff_t to, size_t len, size_t *retlen, const u8 *buf);
 [[nodiscard]] int spi_nor_erase(mtd_info *mtd, erase_info *instr);
-// For chips that may have small sectors in the place of the first or last large one, which they erase by a command of
-// their own.
+// Erases a sector of a chip that may have small sectors in place of the first or last large one. These need an erase
+// command of their own.
 [[nodiscard]] int spi_nor_erase_with_small_sectors(spi_nor *nor, loff_t offset);
 
 // Modes of the chips.
 [[nodiscard]] int macronix_quad_enable(spi_nor *nor);
 [[nodiscard]] int spansion_read_cr_quad_enable(spi_nor *nor);
 [[nodiscard]] int spansion_no_read_cr_quad_enable(spi_nor *nor);
-// The chip then takes four bytes of address with each command, or three again.
+// Switches the chip to addresses of four bytes in all commands, or back to three bytes.
 [[nodiscard]] int spi_nor_set_4byte_mode(spi_nor *nor, bool on);
 bool spi_nor_needs_4byte_mode(const spi_nor *nor);
 void spi_nor_set_4byte_opcodes(spi_nor *nor);
@@ -97,8 +98,8 @@ extern const spi_nor_fixups macronix_octal_fixups, configurable_array_fixups;
 [[nodiscard]] int vxa_unlock(spi_nor *nor, loff_t ofs, u64 len);
 int vxa_is_unlocked(spi_nor *nor, loff_t ofs, u64 len);
 
-// The chip's own description. Parameters only change when all of it is understood; erase opcode and size, address
-// length and options may have changed also after an error.
+// Reads the chip's own description (SFDP). `params` only changes if this succeeds, but the erase opcode, erase size,
+// address length and options in `nor` may change even if it fails.
 [[nodiscard]] int spi_nor_parse_sfdp(spi_nor *nor, spi_nor_flash_parameter *params);
 
 }  // namespace tarn

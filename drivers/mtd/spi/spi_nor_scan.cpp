@@ -1,4 +1,4 @@
-// Finds out which serial NOR flash chip is there, and the best way to talk to it that chip and controller share.
+// Identifies a serial NOR flash chip, and selects the best commands that both the chip and the controller support.
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -15,16 +15,17 @@
 namespace tarn {
 namespace {
 
-// Modes that a chip keeps for all commands are never entered this way.
+// The commands that may be used. Excluded are modes that change the format of all commands (2-2-2, 4-4-4, 8-8-8), and
+// also 8D-8D-8D if SNOR_F_BROKEN_RESET is set.
 constexpr u32 kUsable = 0xb7dddf, kUsableWithBrokenReset = 0x375ddf;
 
 constexpr u32 kAnyQuad = snor_hwcap(SNOR_CMD_READ_1_1_4) | snor_hwcap(SNOR_CMD_READ_1_4_4) |
                          snor_hwcap(SNOR_CMD_READ_4_4_4) | snor_hwcap(SNOR_CMD_READ_1_4_4_DTR) |
                          snor_hwcap(SNOR_CMD_PP_1_1_4) | snor_hwcap(SNOR_CMD_PP_1_4_4) | snor_hwcap(SNOR_CMD_PP_4_4_4);
 
-constexpr u32 kSlowReceive = 0x800;  // a mode bit of slaves
+constexpr u32 kSlowReceive = 0x800;  // a bit of spi_slave::mode
 
-// By the last byte of their id, which not every row has.
+// `id` must come from the chip: not every row of the table includes the last byte.
 bool has_configurable_array(const u8 (&id)[6]) {
   constexpr u8 kS25fsS = 0x81, kS25hT = 0x90;
   return (id[0] == MAKER_SPANSION && id[5] == kS25fsS) || (id[0] == MAKER_34 && id[5] == kS25hT);
@@ -74,7 +75,7 @@ spi_nor_flash_parameter parameters_of(const spi_nor *nor, const struct flash_inf
   params.hwcaps.mask |= snor_hwcap(SNOR_CMD_PP);
   params.page_programs[SNOR_CMD_PP] = {SPINOR_OP_PP, SNOR_PROTO_1_1_1};
   params.page_programs[SNOR_CMD_PP_8_8_8_DTR] = {SPINOR_OP_PP, SNOR_PROTO_8_8_8_DTR};
-  // Macronix has another command for it, which the older chips only take at a slow clock.
+  // Macronix has a different command for this, which older chips only support at a slow clock.
   if ((info->flags & NORF_QUAD_READ) && jedec_maker_of(info) != MAKER_MACRONIX) {
     params.hwcaps.mask |= snor_hwcap(SNOR_CMD_PP_1_1_4);
     params.page_programs[SNOR_CMD_PP_1_1_4] = {SPINOR_OP_PP_1_1_4, SNOR_PROTO_1_1_4};
@@ -118,7 +119,8 @@ bool controller_programs(spi_nor *nor, const spi_nor_pp_command &program) {
   return spi_nor_check_op(nor, op, program.proto);
 }
 
-// The number of the best of `count` commands, whose capabilities begin at bit `first`; -1 when there is none.
+// Returns the best of `count` commands that chip and controller support, or -1 if there is none. `first` is the bit of
+// the first command in `capabilities`.
 template <class Works>
 int best_command(u32 capabilities, int first, int count, Works works) {
   for (int command = count - 1; command >= 0; command--)
@@ -128,7 +130,7 @@ int best_command(u32 capabilities, int first, int count, Works works) {
 
 int spi_nor_default_setup(spi_nor *nor, const struct flash_info *info, const spi_nor_flash_parameter *params) {
   u32 capabilities = params->hwcaps.mask & (nor->flags & SNOR_F_BROKEN_RESET ? kUsableWithBrokenReset : kUsable);
-  // On eight lines the chip takes all commands or none.
+  // In 8D-8D-8D mode the chip only accepts commands in this format, so both reading and programming must support it.
   constexpr u32 kOctal = snor_hwcap(SNOR_CMD_READ_8_8_8_DTR) | snor_hwcap(SNOR_CMD_PP_8_8_8_DTR);
   bool octal = (capabilities & kOctal) == kOctal && controller_reads(nor, params->reads[SNOR_CMD_READ_8_8_8_DTR]) &&
                controller_programs(nor, params->page_programs[SNOR_CMD_PP_8_8_8_DTR]);
@@ -145,7 +147,7 @@ int spi_nor_default_setup(spi_nor *nor, const struct flash_info *info, const spi
   nor->read_dummy = chosen.num_mode_clocks + chosen.num_wait_states;
   nor->program_opcode = params->page_programs[program].opcode;
   nor->write_proto = params->page_programs[program].proto;
-  // Of this maker's chips some tell of erases that they are not set to.
+  // Some chips of this manufacturer describe erase commands that they are not configured for.
   if (!nor->mtd.erasesize || jedec_maker_of(info) == MAKER_SPANSION) {
     nor->erase_opcode = SPINOR_OP_SE;
     nor->mtd.erasesize = info->sector_size;
@@ -255,7 +257,7 @@ int spi_nor_scan(spi_nor *nor) {
   nor->page_size = nor->mtd.writebufsize = params.page_size;
   if ((info->flags & NORF_NO_FAST_READ) || (nor->spi->mode & kSlowReceive))
     params.hwcaps.mask &= ~snor_hwcap(SNOR_CMD_READ_FAST);
-  // A mode that the chip cannot be switched to is none of its choices.
+  // Exclude 8D-8D-8D if the chip can't be switched to it.
   if (!nor->octal_dtr_enable || !(nor->flags & SNOR_F_IO_MODE_EN_VOLATILE))
     params.hwcaps.mask &= ~(snor_hwcap(SNOR_CMD_READ_8_8_8_DTR) | snor_hwcap(SNOR_CMD_PP_8_8_8_DTR));
   nor->rdsr_dummy = params.rdsr_dummy;

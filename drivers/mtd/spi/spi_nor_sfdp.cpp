@@ -1,5 +1,5 @@
-// What a serial NOR flash chip tells about itself: a header that points to tables of 32-bit words. All of it comes from
-// outside and may be damaged; a chip without it is used by its row in the table of chips.
+// Parses the description that a serial NOR flash chip contains (SFDP): a header that points to tables of 32-bit words.
+// All of it is untrusted and may be damaged. A chip without it is used according to its row in the table of chips.
 #include <algorithm>
 #include <span>
 
@@ -42,7 +42,7 @@ constexpr u32 kSignature = 0x50444653;  // "SFDP"
 struct sfdp_header {
   le32 signature;
   u8 minor, major;
-  u8 nph;  // further parameter headers
+  u8 nph;  // number of further parameter headers
   u8 unused;
   sfdp_parameter_header bfpt_header;
 };
@@ -100,7 +100,7 @@ int read_density(const sfdp_bfpt &table, u64 *size) {
     bits = 1ull << exponent;
   }
   *size = bits / 8;
-  return *size && *size <= ~0u ? 0 : -EINVAL;  // commands carry four bytes of address
+  return *size && *size <= ~0u ? 0 : -EINVAL;  // addresses have at most four bytes
 }
 
 void read_address_length(spi_nor *nor, const sfdp_bfpt &table) {
@@ -124,7 +124,7 @@ void read_fast_reads(spi_nor_flash_parameter *params, const sfdp_bfpt &table) {
   }
 }
 
-// The largest erase is the fastest.
+// Selects the largest erase size, which is the fastest.
 void read_erases(spi_nor *nor, const sfdp_bfpt &table) {
   for (auto &erase : sfdp_bfpt_erases) {
     u16 type = table.half(erase.word, erase.shift);
@@ -158,7 +158,7 @@ int read_octal_commands(spi_nor *nor, const sfdp_bfpt &table) {
 }
 
 int parse_bfpt(spi_nor *nor, const sfdp_parameter_header &header, spi_nor_flash_parameter *params) {
-  // Each edition of the standard has added words behind those of the one before.
+  // Each edition of the standard has added words at the end of the table.
   constexpr uint kFirstEdition = 9, kSecondEdition = 16, kWithOctal = 18;
   if (header.length < kFirstEdition) return -EINVAL;
   sfdp_bfpt table{};
@@ -181,7 +181,7 @@ int parse_bfpt(spi_nor *nor, const sfdp_parameter_header &header, spi_nor_flash_
 
 // --- The optional tables ---
 
-// Null when the table is shorter than what is used of it, or cannot be read.
+// Reads a table. Returns null and sets `*error` if it has fewer than `least_words` words or can't be read.
 HeapPtr<le32> read_table(spi_nor *nor, const sfdp_parameter_header &header, uint least_words, int *error) {
   *error = header.length && header.length >= least_words ? 0 : -EINVAL;
   if (*error) return {};
@@ -203,7 +203,7 @@ int parse_profile1(spi_nor *nor, const sfdp_parameter_header &header, spi_nor_fl
   int error;
   auto words = read_table(nor, header, 5, &error);
   if (!words) return error;
-  // For falling frequencies: the first that is given is for the highest.
+  // Dummy cycles for decreasing frequencies. The first value given is for the highest supported frequency.
   const u32 word4 = words[3], word5 = words[4];
   u32 dummy = 20;
   for (u32 cycles : {word4 >> 7, word5 >> 27, word5 >> 17, word5 >> 7}) {

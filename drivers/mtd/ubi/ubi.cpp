@@ -1,4 +1,4 @@
-// The current device, and whole volumes by name.
+// The current device, and operations on whole volumes by name.
 #include "drivers/mtd/ubi/ubi.h"
 
 #include <algorithm>
@@ -17,7 +17,8 @@ namespace {
 
 ubi_device *current;
 
-// What UBI knows of the partition would soon destroy what somebody else writes there.
+// Detaches UBI when other code changes its partition. Its records would be outdated, and it would soon overwrite the
+// new data.
 int let_go(void *, event *event) {
   const event_flash_change &change = event->data.flash_change;
   if (UbiOwnChange::is_going_on || !current) return 0;
@@ -53,7 +54,7 @@ int attach_or_complain(mtd_info *mtd, const char *vid_header_offset) {
   return -err;
 }
 
-// A file system that reads the volume would find it changed below its feet.
+// Unmounts the file system if it uses the volume, which is about to change. Returns -EBUSY if the volume is still open.
 int dismiss_clients(const ubi_volume *vol) {
   if (vol->ref_count && ubi_unmount) ubi_unmount();
   return vol->ref_count ? -EBUSY : 0;
@@ -135,7 +136,7 @@ int ubi_volume_read(const char *volume, void *buf, size_t size) {
   }
   if (!vol->used_bytes && vol->corrupted) {
     printf("read from corrupted volume %d\n", vol->vol_id);
-    return EIO;  // parts of it are missing, so that nobody knows its size
+    return EIO;  // parts of it are missing, so its size is unknown
   }
   if (!vol->used_bytes) return 0;
   if (!size) {
@@ -148,13 +149,13 @@ int ubi_volume_read(const char *volume, void *buf, size_t size) {
   size = std::min(size, size_t(vol->used_bytes));
   auto *to = static_cast<u8 *>(buf);
   size_t left = size;
-  u64 behind = u64(vol->used_bytes);  // from this block on
-  // What is damaged already is still worth having.
+  u64 behind = u64(vol->used_bytes);  // bytes from this LEB to the end of the volume
+  // Don't check a volume that is known to be damaged: partial data is still useful.
   bool check = !vol->corrupted && !vol->skip_check;
   for (int lnum = 0; left; lnum++, behind -= std::min(behind, u64(vol->usable_leb_size))) {
     schedule();
     size_t length = std::min(left, size_t(vol->usable_leb_size));
-    bool whole = length == std::min(behind, u64(vol->usable_leb_size));  // the checksum is that of all data in it
+    bool whole = length == std::min(behind, u64(vol->usable_leb_size));  // the checksum covers all data of the LEB
     if (int err = ubi_eba_read_leb(vol->ubi, vol, lnum, to, 0, int(length), check && whole)) {
       printf("read err %x\n", err);
       return -err;

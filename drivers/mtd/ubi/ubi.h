@@ -1,7 +1,7 @@
-// UBI: volumes on raw flash, which stay whole through worn blocks and power cuts.
+// UBI: volumes on raw flash, which survive worn-out blocks and power cuts.
 //
-// Two doors lead in. Commands and the environment work on the current device and whole volumes by name. A file system
-// opens a volume and reads its logical eraseblocks (LEBs).
+// There are two interfaces. Commands and the environment work on the current device, and read and write whole volumes
+// by name. A file system opens a volume and reads its logical eraseblocks (LEBs).
 #pragma once
 
 #include "common/hash/checksum.h"
@@ -19,22 +19,24 @@ constexpr int UBI_VOL_NAME_MAX = 127;
 
 enum ubi_volume_type : int { UBI_DYNAMIC_VOLUME = 3, UBI_STATIC_VOLUME = 4 };
 
-// The current device. These print what goes wrong and return 0 or a positive error number: test for non-zero.
+// The current device. These functions print error messages, and return 0 or an error number, which is usually positive:
+// test for non-zero.
 
-// `vid_header_offset` is a byte count as text, null for the usual place.
+// Attaches a partition as the current device. `vid_header_offset` is a number of bytes as a string, or null for the
+// default.
 [[nodiscard]] int ubi_part(const char *part_name, const char *vid_header_offset);
-// For who knows which of several with the same name. 0 is the usual place.
+// The same for callers that know the MTD device, since several may have the same name. An offset of 0 is the default.
 [[nodiscard]] int ubi_part_on(mtd_info *mtd, int vid_header_offset = 0);
 // A mounted file system is unmounted first.
 int ubi_detach();
-// Unmounts the file system that reads a volume; whoever mounts one sets it. Null while none is mounted.
+// Unmounts the file system that uses a volume. Set by the code that mounts it; null while none is mounted.
 extern int (*ubi_unmount)();
 ubi_device *ubi_current_device();
 ubi_volume *ubi_find_volume(const char *volume);
-// A size of 0 means the whole volume. Sets "filesize".
+// Reads `size` bytes, or the whole volume if that is 0. Sets the variable "filesize".
 [[nodiscard]] int ubi_volume_read(const char *volume, void *buf, size_t size);
 [[nodiscard]] int ubi_volume_write(const char *volume, const void *buf, size_t size);
-// The same in pieces: nothing of the old content is left from the first one on.
+// These write a volume in pieces. The old contents are already lost when the first piece is written.
 [[nodiscard]] int ubi_volume_begin_write(const char *volume, const void *buf, size_t size, size_t full_size);
 [[nodiscard]] int ubi_volume_continue_write(const char *volume, const void *buf, size_t size);
 [[nodiscard]] int ubi_remove_vol(const char *volume);
@@ -77,27 +79,27 @@ struct ubi_volume_info {
   int vol_id;
   int size;  // in LEBs
   s64 used_bytes;
-  int used_ebs;  // left as the caller had it
+  int used_ebs;  // not changed by ubi_get_volume_info()
   int vol_type;  // a ubi_volume_type
   int corrupted;
   int upd_marker;
   int alignment;
   int usable_leb_size;
   int name_len;
-  const char *name;  // the volume's own
+  const char *name;  // belongs to the volume
   u16 cdev;
 };
 
 int ubi_get_device_info(int ubi_num, ubi_device_info *di);
 void ubi_get_volume_info(const ubi_volume_desc *desc, ubi_volume_info *vi);
 
-// Descriptors or error pointers.
+// These return a descriptor or an error pointer.
 ubi_volume_desc *ubi_open_volume(int ubi_num, int vol_id, int mode);
 ubi_volume_desc *ubi_open_volume_nm(int ubi_num, const char *name, int mode);
 void ubi_close_volume(ubi_volume_desc *desc);
 
-// `check` asks for the checksum of a static volume's LEB, which must then be read whole. -EBADMSG: the bytes are there,
-// but they are damaged. A LEB that was never written reads as 0xff.
+// `check` verifies the checksum of a static volume's LEB, which must then be read completely. Returns -EBADMSG if the
+// data was read, but is damaged. A LEB that was never written reads as 0xff.
 [[nodiscard]] int ubi_leb_read(ubi_volume_desc *desc, int lnum, void *buf, int offset, int len, int check);
 [[nodiscard]] int ubi_leb_unmap(ubi_volume_desc *desc, int lnum);
 int ubi_is_mapped(ubi_volume_desc *desc, int lnum);

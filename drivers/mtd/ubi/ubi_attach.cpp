@@ -32,7 +32,7 @@ class Scan {
   UbiEcHeader ec_hdr_;
   UbiVidHeader vid_hdr_;
 
-  // The PEB at hand.
+  // The current PEB.
   ubi_ainf_peb *aeb_ = nullptr;
   int ec_err_ = 0;
   bool bitflips_ = false;
@@ -43,7 +43,8 @@ void Scan::add_to_list(list_head *list, bool to_head) {
   else list_add_tail(&aeb_->link, list);
 }
 
-// The first number found is that of the whole device: other ones are remains of another image.
+// The first image sequence number found is that of the whole device. PEBs with a different one are left over from
+// another image.
 int Scan::take_image_seq() {
   u32 image_seq = ec_hdr_->image_seq;
   if (!ubi_->image_seq) ubi_->image_seq = image_seq;
@@ -74,8 +75,8 @@ int Scan::read_ec_hdr(Next *next) {
   return take_image_seq();
 }
 
-// A damaged VID header above an erased data area is what an interrupted operation leaves. Above data it may be
-// somebody's only copy: that is kept.
+// Handles a PEB with a damaged VID header. If its data area is erased or has bit errors, an interrupted operation is
+// the cause, and the PEB can be erased. Otherwise it may hold the only copy of some data, and is kept.
 int Scan::check_corruption() {
   std::fill_n(ubi_->peb_buf, ubi_->leb_size, 0);
   int err = ubi_io_read_data(ubi_, ubi_->peb_buf, aeb_->pnum, 0, ubi_->leb_size);

@@ -1,4 +1,5 @@
-// What the scan of a flash finds out, for the layers that are built from it. It exists only while a device is attached.
+// The results of scanning a flash, from which the other layers are initialised. They only exist while a device is being
+// attached.
 #pragma once
 
 #include "lib/containers/rb_ordered.h"
@@ -15,7 +16,7 @@ struct ubi_ainf_peb {
   };
   int ec, pnum;
   int vol_id, lnum;
-  bool scrub;  // showed bit-flips and wants to be moved
+  bool scrub;  // has bit-flips, so its data should be moved
   bool copy_flag;
   u64 sqnum;
 };
@@ -42,7 +43,7 @@ struct ubi_attach_info {
   int corr_peb_count = 0, empty_peb_count = 0, alien_peb_count = 0;
   int bad_peb_count = 0, maybe_bad_peb_count = 0;
   int free_peb_count = 0;    // erased, with a header
-  bool header_seen = false;  // of ours, even if damaged
+  bool header_seen = false;  // a UBI header, even if damaged
   int vols_found = 0;
   int highest_vol_id = -1;  // of the user's volumes
   bool is_empty = false;    // to be formatted
@@ -52,18 +53,18 @@ struct ubi_attach_info {
   int ec_count = 0;
 };
 
-// Enters a PEB into its volume. When two hold the same LEB the older one goes to the erase list.
+// Adds a PEB to its volume. If two PEBs hold the same LEB, the outdated or incomplete one goes to the erase list.
 [[nodiscard]] int ubi_add_to_av(ubi_device *ubi, ubi_attach_info *ai, int pnum, int ec, const ubi_vid_hdr *vid_hdr,
                                 bool bitflips);
 ubi_ainf_volume *ubi_find_av(ubi_attach_info *ai, int vol_id);
-// Its PEBs will be erased.
+// Removes a volume. Its PEBs will be erased.
 void ubi_remove_av(ubi_attach_info *ai, ubi_ainf_volume *av);
-// An erased PEB before there is wear levelling, out of all lists. Null when there is none.
+// Takes an erased PEB out of its list, for use before wear levelling is initialised. Returns null if there is none.
 ubi_ainf_peb *ubi_early_get_peb(ubi_device *ubi, ubi_attach_info *ai);
 
 inline auto ubi_pebs_of(const ubi_ainf_volume *av) { return rb_range<&ubi_ainf_peb::rb>(&av->root); }
 inline auto ubi_pebs_in(const list_head *list) { return list_range<&ubi_ainf_peb::link>(list); }
-// Out of its volume, to be erased.
+// Removes a PEB from its volume. It will be erased.
 void ubi_discard_leb(ubi_attach_info *ai, ubi_ainf_volume *av, ubi_ainf_peb *aeb);
 
 }  // namespace tarn

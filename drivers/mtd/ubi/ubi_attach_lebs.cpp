@@ -1,4 +1,4 @@
-// The volumes that the scan puts together from single physical eraseblocks, and the choice between two that claim the
+// Assembles volumes from the physical eraseblocks that the scan finds, and chooses between two that claim to hold the
 // same LEB.
 #include <cstring>
 
@@ -12,7 +12,7 @@ int volume_type(const ubi_vid_hdr *vid_hdr) {
   return vid_hdr->vol_type == UBI_VID_DYNAMIC ? UBI_DYNAMIC_VOLUME : UBI_STATIC_VOLUME;
 }
 
-// All LEBs of a volume agree about it.
+// Checks that the VID header agrees with those of the volume's other LEBs.
 int validate_vid_hdr(const ubi_device *ubi, const ubi_vid_hdr *vid_hdr, const ubi_ainf_volume *av, int pnum) {
   if (!av->leb_count) return 0;
   if (volume_type(vid_hdr) != av->vol_type) ubi_err(ubi, "validate_vid_hdr", "inconsistent vol_type\n");
@@ -45,12 +45,13 @@ void insert(ubi_ainf_volume *av, ubi_ainf_peb *aeb) {
 
 struct Choice {
   int error;
-  bool second;    // the second PEB holds the LEB
-  bool bitflips;  // and should be moved
+  bool second;    // the second PEB holds the valid data
+  bool bitflips;  // the valid data has bit-flips and should be moved
   bool torn;      // the other one is an unfinished copy
 };
 
-// A copy counts only when it is complete: until then its original is still there.
+// Chooses between two PEBs with the same LEB. The newer one is valid, unless it is an incomplete copy: then the
+// original still exists.
 Choice ubi_compare_lebs(ubi_device *ubi, const ubi_ainf_peb *first, int pnum, const ubi_vid_hdr *vid_hdr) {
   if (first->sqnum == vid_hdr->sqnum) {
     ubi_err(ubi, "ubi_compare_lebs", "unsupported on-flash UBI format\n");
@@ -76,7 +77,7 @@ Choice ubi_compare_lebs(ubi_device *ubi, const ubi_ainf_peb *first, int pnum, co
   int size = int(vid_hdr->data_size);
   int err = ubi_io_read_data(ubi, ubi->peb_buf, pnum, 0, size);
   if (err && err != UBI_IO_BITFLIPS && err != -EBADMSG) return {.error = err};
-  // Where ECC gives up, the bytes may be right this time, but readers would be refused them.
+  // After an uncorrectable ECC error the bytes may still be right, but later reads of them would fail.
   bool whole = err != -EBADMSG && crc32_le(UBI_CRC32_INIT, ubi->peb_buf, size_t(size)) == vid_hdr->data_crc;
   if (!whole) return {.second = !second_is_newer, .torn = true};
   return {.second = second_is_newer, .bitflips = bitflips || err};

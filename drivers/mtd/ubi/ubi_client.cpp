@@ -7,7 +7,7 @@
 namespace tarn {
 namespace {
 
-// Counts the new client, unless those who are there already stand against it.
+// Registers a new client. Returns false if the volume's present clients exclude it.
 bool admit(ubi_volume *vol, int mode) {
   if (vol->exclusive) return false;
   switch (mode) {

@@ -1,4 +1,4 @@
-// UBI devices: attaching a flash partition, and letting it go.
+// UBI devices: attaching and detaching a flash partition.
 #include "ubi_device.h"
 
 #include <algorithm>
@@ -23,7 +23,7 @@ int expected_bad_pebs(const mtd_info *mtd, int max_beb_per1024) {
   return int((device_pebs * u32(max_beb_per1024) + 1023) / 1024);
 }
 
-// Where in a PEB the headers and the data are.
+// Calculates where the headers and the data are in a PEB.
 int place_headers(ubi_device *ubi, int vid_hdr_offset, const char *caller) {
   int unit = ubi->hdrs_min_io_size;
   ubi->ec_hdr_alsize = ubi->vid_hdr_alsize = align_up(kHeaderSize, unit);
@@ -73,13 +73,13 @@ int io_init(ubi_device *ubi, int vid_hdr_offset, int max_beb_per1024) {
   }
   if (int err = place_headers(ubi, vid_hdr_offset, __func__)) return err;
   ubi->max_erroneous = std::max(ubi->peb_count / 10, 16);
-  // Both headers in one unit: neither could be written after the other.
+  // If both headers share an I/O unit, they can't be written one after the other.
   bool shared_unit = ubi->vid_hdr_offset + kHeaderSize <= ubi->hdrs_min_io_size;
   ubi->ro_mode = shared_unit || !(mtd->flags & MTDF_WRITABLE);
   return 0;
 }
 
-// The volume that an image's maker wants to fill the flash, whatever its size.
+// Extends the volume that is marked for this in the image, so that it fills the flash.
 int autoresize(ubi_device *ubi) {
   int id = ubi->autoresize_vol_id;
   if (id == -1 || ubi->ro_mode) return 0;
@@ -118,7 +118,7 @@ int attach(ubi_device *ubi, int vid_hdr_offset, int max_beb_per1024) {
   return 0;
 }
 
-// -1 when there is none.
+// Returns the first free device number, or -1.
 int free_number() {
   auto *slot = std::find(std::begin(ubi_devices), std::end(ubi_devices), nullptr);
   return slot == std::end(ubi_devices) ? -1 : int(slot - ubi_devices);

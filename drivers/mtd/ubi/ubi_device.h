@@ -1,9 +1,10 @@
-// Inside UBI: the records of an attached device and its volumes, and what the layers offer each other. From below:
-// physical I/O, attaching, volume table, wear levelling, association of LEBs with PEBs, volumes.
+// Internal to UBI: the records of an attached device and its volumes, and the interfaces of its layers. From the lowest
+// to the highest, these are physical I/O, attaching, volume table, wear levelling, the mapping of LEBs to PEBs (EBA),
+// and volumes.
 //
-// There are no threads: erasures and moves run inside the call that caused them. During any ubi_wl_get_peb,
-// ubi_wl_put_peb or ubi_wl_scrub_peb each LEB may change its PEB, so a PEB number is read from `eba_tbl` anew
-// afterwards.
+// There are no threads: erasures and moves run inside the call that caused them. During any ubi_wl_get_peb(),
+// ubi_wl_put_peb() or ubi_wl_scrub_peb(), every LEB may move to another PEB, so PEB numbers must be read from `eba_tbl`
+// again afterwards.
 #pragma once
 
 #include "common/console/log.h"
@@ -39,7 +40,8 @@ struct ubi_volume {
   bool updating;
 };
 
-// Where a PEB is. What is untracked is bad, corrupted or foreign.
+// The state of a PEB, and the tree or list that it is in. Untracked PEBs are bad or corrupted, belong to unknown
+// internal volumes, or were part of a failed move.
 enum class WlPlace : u8 { untracked, free, used, scrub, erroneous, protection, erase_queue, moving };
 
 struct ubi_wl_entry {
@@ -48,7 +50,7 @@ struct ubi_wl_entry {
     list_head link;
   };
   int ec, pnum;
-  int vol_id, lnum;  // what last lived in a PEB of the erase queue
+  int vol_id, lnum;  // for a PEB in the erase queue: the LEB that it held last
   WlPlace place;
   bool torture;
 };
@@ -59,12 +61,12 @@ constexpr int UBI_PROT_QUEUE_LEN = 10;
 struct ubi_device {
   int ubi_num;
   char ubi_name[9];
-  int vol_count;  // with the layout volume
+  int vol_count;  // including the layout volume
   ubi_volume *volumes[UBI_MAX_VOLUMES + 1];
   int ref_count;
   u32 image_seq;
 
-  // PEBs that volumes and reserves have, and those still to be had.
+  // The numbers of PEBs that are reserved, for volumes and other purposes, and of those still available.
   int rsvd_pebs, avail_pebs;
   int beb_rsvd_pebs, beb_rsvd_level, bad_peb_limit;
   int bad_peb_count, good_peb_count, corr_peb_count;
@@ -76,7 +78,7 @@ struct ubi_device {
   int max_ec, mean_ec;
   u64 global_sqnum;
 
-  // Wear levelling. Trees are in the order of erase counters.
+  // Wear levelling. The trees are sorted by erase counter.
   ubi_wl_entry *wl_entries;  // one for each PEB
   rb_root used, erroneous, free, scrub;
   list_head pq[UBI_PROT_QUEUE_LEN];
@@ -94,14 +96,14 @@ struct ubi_device {
   bool bad_allowed, nor_flash;
   bool ro_mode;
   mtd_info *mtd;
-  u8 *peb_buf;  // for whoever works on a whole PEB
+  u8 *peb_buf;  // a buffer for operations on a whole PEB
 };
 
-// Messages name the operation that complains, which may be no function here.
+// Logs an error. `operation` is the name of what has failed, which may not be a function in this code.
 #define ubi_err(ubi, operation, format, ...) \
   log_err(::tarn::LOGC_NONE, "ubi%d error: %s: " format, (ubi)->ubi_num, operation __VA_OPT__(, ) __VA_ARGS__)
 
-// For as long as this exists, it is UBI itself that changes the flash, and its records know.
+// While an object of this class exists, changes of the flash come from UBI itself, which then stays attached.
 class UbiOwnChange {
  public:
   UbiOwnChange() { is_going_on = true; }
@@ -111,7 +113,7 @@ class UbiOwnChange {
   static constinit inline bool is_going_on = false;
 };
 
-// A header together with the rest of its I/O unit, all zero at first.
+// A buffer for a header and the rest of its I/O unit, initially zero. Converts to false if there was no memory for it.
 template <class Header>
 class UbiHeader {
  public:
@@ -135,11 +137,11 @@ struct UbiVidHeader : UbiHeader<ubi_vid_hdr> {
 
 // Physical I/O. Results are 0, one of these, or a negative error number.
 enum ubi_io_result : int {
-  UBI_IO_FF = 1,       // nothing written
-  UBI_IO_FF_BITFLIPS,  // the same with corrected bits
-  UBI_IO_BAD_HDR,      // damaged
+  UBI_IO_FF = 1,       // only 0xff: nothing was written
+  UBI_IO_FF_BITFLIPS,  // the same, with corrected bit-flips
+  UBI_IO_BAD_HDR,      // the header is damaged
   UBI_IO_BAD_HDR_EBADMSG,
-  UBI_IO_BITFLIPS,  // good, but the PEB wears out
+  UBI_IO_BITFLIPS,  // valid, but with corrected bit-flips
 };
 
 [[nodiscard]] int ubi_io_read(const ubi_device *ubi, void *buf, int pnum, int offset, int len);
@@ -150,18 +152,18 @@ enum ubi_io_result : int {
 [[nodiscard]] inline int ubi_io_write_data(ubi_device *ubi, const void *buf, int pnum, int offset, int len) {
   return ubi_io_write(ubi, buf, pnum, ubi->leb_start + offset, len);
 }
-// How often the PEB was erased, or a negative error number; -EIO when it has gone bad.
+// Returns how many times this call has erased the PEB, or a negative error number; -EIO if the PEB has gone bad.
 [[nodiscard]] int ubi_io_sync_erase(ubi_device *ubi, int pnum, bool torture);
 int ubi_io_is_bad(const ubi_device *ubi, int pnum);
 [[nodiscard]] int ubi_io_mark_bad(ubi_device *ubi, int pnum);
 [[nodiscard]] int ubi_io_read_ec_hdr(const ubi_device *ubi, int pnum, ubi_ec_hdr *ec_hdr, bool verbose);
 [[nodiscard]] int ubi_io_read_vid_hdr(const ubi_device *ubi, int pnum, ubi_vid_hdr *vid_hdr, bool verbose);
-// These fill in magic, version and checksum, and what follows from the device.
+// These fill in magic, version and checksum, and the fields that depend on the device.
 [[nodiscard]] int ubi_io_write_ec_hdr(ubi_device *ubi, int pnum, ubi_ec_hdr *ec_hdr);
 [[nodiscard]] int ubi_io_write_vid_hdr(ubi_device *ubi, int pnum, ubi_vid_hdr *vid_hdr);
 
 bool ubi_check_pattern(const void *buf, u8 patt, int size);
-// The length without the erased rest, in whole I/O units.
+// Returns the length of the data without trailing 0xff bytes, rounded up to whole I/O units.
 int ubi_calc_data_len(const ubi_device *ubi, const void *buf, int length);
 
 struct ubi_ainf_peb;
@@ -179,14 +181,14 @@ void ubi_dump_bytes(const void *data, int length);
 struct ubi_attach_info;
 [[nodiscard]] int ubi_attach(ubi_device *ubi);
 
-// The volume table. A change is complete or did not happen, whatever interrupts it.
+// The volume table. Changes are atomic, even if they are interrupted.
 [[nodiscard]] int ubi_read_volume_table(ubi_device *ubi, ubi_attach_info *ai);
-// Stores the checksum in the record. Null: removes the volume.
+// Writes a record, after storing its checksum in `*vtbl_rec`. Null removes the volume.
 [[nodiscard]] int ubi_change_vtbl_record(ubi_device *ubi, int idx, ubi_vtbl_record *vtbl_rec);
 
 // Wear levelling.
 [[nodiscard]] int ubi_wl_init(ubi_device *ubi, ubi_attach_info *ai);
-[[nodiscard]] int ubi_wl_get_peb(ubi_device *ubi);  // an erased one
+[[nodiscard]] int ubi_wl_get_peb(ubi_device *ubi);  // returns the number of an erased PEB
 [[nodiscard]] int ubi_wl_put_peb(ubi_device *ubi, int vol_id, int lnum, int pnum, bool torture);
 [[nodiscard]] int ubi_wl_scrub_peb(ubi_device *ubi, int pnum);
 [[nodiscard]] int ubi_wl_flush(ubi_device *ubi, int vol_id, int lnum);  // -1: any
@@ -206,7 +208,7 @@ enum ubi_move_result : int {
 [[nodiscard]] int ubi_eba_read_leb(ubi_device *ubi, ubi_volume *vol, int lnum, void *buf, int offset, int len,
                                    bool check);
 [[nodiscard]] int ubi_eba_write_leb(ubi_device *ubi, ubi_volume *vol, int lnum, const void *buf, int offset, int len);
-// For static volumes. The last LEB is written in whole I/O units, which `buf` must hold.
+// For static volumes. Writes whole I/O units, so `buf` must be padded to the next multiple of their size.
 [[nodiscard]] int ubi_eba_write_leb_st(ubi_device *ubi, ubi_volume *vol, int lnum, const void *buf, int len,
                                        int used_ebs);
 [[nodiscard]] int ubi_eba_atomic_leb_change(ubi_device *ubi, ubi_volume *vol, int lnum, const void *buf, int len);
@@ -214,17 +216,18 @@ enum ubi_move_result : int {
 [[nodiscard]] int ubi_eba_copy_leb(ubi_device *ubi, int from, int to, ubi_vid_hdr *vid_hdr);
 
 // Volumes.
-int *ubi_new_eba_table(int lebs);                         // nothing mapped
+int *ubi_new_eba_table(int lebs);                         // all LEBs are unmapped
 void ubi_set_used_bytes(ubi_volume *vol, s64 bytes = 0);  // dynamic volumes always use their whole size
 void ubi_free_volume(ubi_volume *vol);                    // may be null
 [[nodiscard]] int ubi_resize_volume(ubi_volume_desc *desc, int reserved_pebs);
 [[nodiscard]] int ubi_start_update(ubi_device *ubi, ubi_volume *vol, s64 bytes);
-// 0: more is expected; positive: that was all, and so many bytes were taken.
+// Returns 0 if more data is expected, or a negative error number. The last piece completes the update; for this one,
+// returns the number of bytes that were taken.
 [[nodiscard]] s64 ubi_more_update_data(ubi_device *ubi, ubi_volume *vol, const void *buf, s64 count);
 [[nodiscard]] int ubi_check_volume(ubi_device *ubi, int vol_id);  // 1: corrupted
-// The reserve for PEBs that go bad: how large it should be, and filling it from what is available.
+// The reserve for PEBs that go bad. These calculate its intended size, and fill it up from the available PEBs.
 void ubi_calculate_reserved(ubi_device *ubi);
-int ubi_update_reserved(ubi_device *ubi);  // how many PEBs were added
+int ubi_update_reserved(ubi_device *ubi);  // returns how many PEBs were added
 
 // Devices.
 struct mtd_dev_param {

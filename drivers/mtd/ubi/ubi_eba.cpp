@@ -1,6 +1,6 @@
-// Which physical eraseblock holds which LEB, and everything that is done with LEBs. A LEB that has no PEB reads as
-// erased. New content goes to a fresh PEB; when flash refuses it, to another one. What cannot be written at all makes
-// the device read-only.
+// The mapping of LEBs to physical eraseblocks (PEBs), and all operations on LEBs. A LEB without a PEB reads as erased.
+// New contents are written to a free PEB, and to another one if that fails. If they can't be written at all, the device
+// becomes read-only.
 #include <algorithm>
 #include <cstring>
 
@@ -31,7 +31,7 @@ void fill_data(ubi_vid_hdr *hdr, const void *buf, int len) {
   hdr->data_crc = crc32_le(UBI_CRC32_INIT, buf, size_t(len));
 }
 
-// Writes header and data to a fresh PEB. Its number, or a negative error number.
+// Writes header and data to a free PEB. Returns its number, or a negative error number.
 int write_new_peb(ubi_device *ubi, ubi_vid_hdr *hdr, const void *buf, int offset, int len) {
   for (int attempt = 1;; attempt++) {
     int pnum = ubi_wl_get_peb(ubi);
@@ -53,7 +53,8 @@ int map_to_new_peb(ubi_device *ubi, ubi_volume *vol, ubi_vid_hdr *hdr, const voi
   return old < 0 ? 0 : ubi_wl_put_peb(ubi, vol->vol_id, int(hdr->lnum), old, false);
 }
 
-// One attempt to bring what is already in the LEB and the data that its PEB has refused to another PEB.
+// After a failed write to a LEB, tries to copy its existing data and the new data to another PEB. Sets `*hopeless` if
+// the existing data can't be read.
 int copy_with(ubi_device *ubi, int from, int to, ubi_vid_hdr *hdr, const void *buf, int offset, int len,
               bool *hopeless) {
   *hopeless = true;
@@ -66,13 +67,14 @@ int copy_with(ubi_device *ubi, int from, int to, ubi_vid_hdr *hdr, const void *b
   memcpy(ubi->peb_buf + offset, buf, size_t(len));
   *hopeless = false;
   fill_data(hdr, ubi->peb_buf, offset + len);
-  hdr->copy_flag = 1;  // until all of it is there, the old PEB holds the LEB
+  hdr->copy_flag = 1;  // until this copy is complete, the old PEB remains valid
   hdr->sqnum = ubi->global_sqnum++;
   err = ubi_io_write_vid_hdr(ubi, to, hdr);
   return err ? err : ubi_io_write_data(ubi, ubi->peb_buf, to, 0, offset + len);
 }
 
-// A block that can't be given back makes the device read-only; what was written stays valid.
+// Moves a LEB to another PEB after new data could not be written to its own. If the old PEB can't be returned to wear
+// levelling, the device becomes read-only, but the written data is valid.
 int recover_peb(ubi_device *ubi, ubi_volume *vol, int lnum, const void *buf, int offset, int len) {
   UbiVidHeader hdr{ubi};
   if (!hdr) return -ENOMEM;
@@ -92,7 +94,7 @@ int recover_peb(ubi_device *ubi, ubi_volume *vol, int lnum, const void *buf, int
   }
 }
 
-// The checksum of a static volume's LEB. 0, UBI_IO_BITFLIPS or a negative error number.
+// Reads the checksum of a static volume's LEB from its header. Returns 0, UBI_IO_BITFLIPS or a negative error number.
 int read_data_crc(ubi_device *ubi, int pnum, u32 *crc) {
   UbiVidHeader hdr{ubi};
   if (!hdr) return -ENOMEM;
@@ -128,7 +130,7 @@ int ubi_eba_read_leb(ubi_device *ubi, ubi_volume *vol, int lnum, void *buf, int 
     if (err && err != UBI_IO_BITFLIPS && !(err == -EBADMSG && is_static)) return err;
     if (err) scrub = true;
     if (err == -EBADMSG && !check) {
-      check = true;  // only the checksum can tell whether the data has suffered
+      check = true;  // only the checksum tells whether the data is damaged
       continue;
     }
     if (check && crc32_le(UBI_CRC32_INIT, buf, size_t(len)) != crc) return -EBADMSG;

@@ -7,7 +7,7 @@
 namespace tarn {
 namespace {
 
-// Errors of the flash are the target's fault; others, such as missing memory or a bus that fails, are not.
+// Whether a failed read is the fault of the target PEB, as an ECC error is, and not of missing memory or a failing bus.
 bool is_error_sane(int err) {
   return err != -EIO && err != -ENOMEM && err != -ETIMEDOUT && err != UBI_IO_BAD_HDR && err != UBI_IO_BAD_HDR_EBADMSG;
 }

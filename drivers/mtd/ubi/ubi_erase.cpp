@@ -28,7 +28,7 @@ int do_sync_erase(ubi_device *ubi, int pnum) {
   return -EIO;
 }
 
-// A PEB that needs correction right after it was erased or written is no good.
+// Reads a PEB that was just erased or written. If it already needs error correction, it is bad.
 int read_back(ubi_device *ubi, int pnum) {
   int err = ubi_io_read(ubi, ubi->peb_buf, pnum, 0, ubi->peb_size);
   if (err != UBI_IO_BITFLIPS && err != -EBADMSG) return err;
@@ -61,7 +61,7 @@ bool header_present(int read_result) {
   return read_result != UBI_IO_FF && read_result != UBI_IO_BAD_HDR && read_result != UBI_IO_BAD_HDR_EBADMSG;
 }
 
-// An interrupted erase of NOR flash can leave the headers intact above damaged data, so they go first.
+// An interrupted erase of NOR flash can leave valid headers before damaged data, so the headers are invalidated first.
 int nor_erase_prepare(ubi_device *ubi, int pnum) {
   static const u8 kZeros[4] = {};
   UbiVidHeader vid_hdr{ubi};

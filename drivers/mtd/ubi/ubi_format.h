@@ -1,5 +1,6 @@
-// What UBI writes to flash. Each physical eraseblock (PEB) begins with two headers: how often it was erased, and which
-// LEB of which volume it holds. One internal volume keeps the table of all others, twice.
+// The format of UBI on flash. Each physical eraseblock (PEB) begins with two headers: the first one (EC) tells how
+// often it was erased, the second one (VID) which LEB of which volume it holds. An internal volume holds two copies of
+// the table of all other volumes.
 #pragma once
 
 #include "lib/bytes.h"
@@ -9,7 +10,7 @@ namespace tarn {
 constexpr u32 UBI_EC_HDR_MAGIC = 0x55424923;   // "UBI#"
 constexpr u32 UBI_VID_HDR_MAGIC = 0x55424921;  // "UBI!"
 constexpr u8 UBI_VERSION = 1;
-constexpr u8 UBI_VERSION_INCOMPLETE = 0xff;  // of no UBI: see ubi_incomplete_mark()
+constexpr u8 UBI_VERSION_INCOMPLETE = 0xff;  // not a version of UBI: see ubi_incomplete_mark()
 constexpr int UBI_MAX_ERASECOUNTER = 0x7fffffff;
 constexpr u32 UBI_CRC32_INIT = 0xffffffff;
 
@@ -25,7 +26,8 @@ struct ubi_ec_hdr {
 };
 static_assert(sizeof(ubi_ec_hdr) == 64);
 
-// As long as a PEB begins with it, every UBI refuses the flash. Whoever writes a whole image puts it there meanwhile.
+// Returns a header that makes any implementation of UBI reject the flash while a PEB begins with it. Code that writes
+// an image puts it there until the image is complete.
 ubi_ec_hdr ubi_incomplete_mark();
 
 enum : u8 { UBI_VID_DYNAMIC = 1, UBI_VID_STATIC = 2 };
@@ -36,7 +38,7 @@ enum : u8 { UBI_COMPAT_DELETE = 1, UBI_COMPAT_RO = 2, UBI_COMPAT_PRESERVE = 4, U
 struct ubi_vid_hdr {
   be32 magic;
   u8 version, vol_type;
-  u8 copy_flag;  // the data was there before: it counts only when data_crc is right
+  u8 copy_flag;  // this is a copy of existing data, which is only valid if data_crc matches
   u8 compat;
   be32 vol_id, lnum;
   u8 padding1[4];
@@ -44,7 +46,7 @@ struct ubi_vid_hdr {
   be32 used_ebs;   // of static volumes
   be32 data_pad, data_crc;
   u8 padding2[4];
-  be64 sqnum;  // of two PEBs for one LEB, the higher number is the newer
+  be64 sqnum;  // if two PEBs hold the same LEB, the one with the higher number is newer
   u8 padding3[12];
   be32 hdr_crc;
 };

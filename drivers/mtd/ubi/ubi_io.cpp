@@ -1,5 +1,5 @@
-// Reads and writes of physical eraseblocks and their two headers. Each header is seen as good, missing, damaged or
-// impossible, with a note when the flash below it wears out.
+// Reading and writing of physical eraseblocks and their two headers. A header can be valid, missing, damaged or
+// inconsistent, and bit-flips in it are reported.
 #include <algorithm>
 #include <cstring>
 
@@ -94,7 +94,8 @@ u32 header_crc(const Header *header) {
   return crc32_le(UBI_CRC32_INIT, header, offsetof(Header, hdr_crc));
 }
 
-// What a header looks like before its fields are looked at; `read_result` is how its bytes were read.
+// Classifies a header by its magic and checksum, before its fields are checked. `read_result` is the result of reading
+// it.
 template <class Header>
 int classify(const Header *header, u32 magic, int read_result, bool verbose, void (*dump)(const Header *)) {
   bool damaged = read_result == -EBADMSG;
@@ -122,7 +123,7 @@ ubi_ec_hdr ubi_incomplete_mark() {
 }
 
 int ubi_io_read(const ubi_device *ubi, void *buf, int pnum, int offset, int len) {
-  // A read that transfers nothing must not leave an older, valid header in place.
+  // If nothing is read, an older header in the buffer must not look valid.
   *static_cast<u8 *>(buf) ^= 0xff;
   size_t read = 0;
   int err = 0;
@@ -213,7 +214,8 @@ int ubi_io_write_vid_hdr(ubi_device *ubi, int pnum, ubi_vid_hdr *vid_hdr) {
 
 bool ubi_check_pattern(const void *buf, u8 patt, int size) {
   auto *bytes = static_cast<const u8 *>(buf);
-  // Equal to itself shifted by a word: a comparison of aligned memory is many times faster than one of bytes.
+  // Compares the buffer with itself shifted by a word: comparing aligned memory is many times faster than checking each
+  // byte.
   const int start = std::min(size, int(sizeof(u64)));
   return std::all_of(bytes, bytes + start, [=](u8 byte) { return byte == patt; }) &&
          !memcmp(bytes, bytes + start, size_t(size - start));

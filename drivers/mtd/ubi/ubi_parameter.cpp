@@ -1,4 +1,4 @@
-// The text with which a user chooses how a flash partition is attached.
+// Parses the parameters with which a user attaches a flash partition.
 #include <array>
 #include <cstring>
 #include <limits>
@@ -14,7 +14,7 @@ namespace {
 constexpr size_t kLongestParameter = 64;
 constexpr int kFields = 3;
 
-// A copy of one field, terminated.
+// A null-terminated copy of one field.
 struct Field {
   char text[kLongestParameter];
   explicit Field(std::string_view content) { text[content.copy(text, sizeof(text) - 1)] = 0; }
@@ -31,7 +31,7 @@ int unit_shift(char unit) {
 }
 
 int bytes_str_to_int(std::string_view content, int *bytes) {
-  constexpr ptrdiff_t kLongestNumber = 18;  // what surely fits into 64 bits
+  constexpr ptrdiff_t kLongestNumber = 18;  // always fits into 64 bits
   constexpr u64 kLimit = 0x7ffffffe;
   Field field{content};
   char *end;

@@ -1,5 +1,5 @@
-// Rewriting a whole volume. From the first step to the last a marker on flash says that the content is damaged, so that
-// nobody takes the half of it for the whole after a power cut.
+// Rewriting a whole volume. During the update, a marker on flash says that the contents are damaged, so that they are
+// not used after a power cut.
 #include <algorithm>
 #include <cstring>
 
@@ -30,7 +30,7 @@ int clear_update_marker(ubi_device *ubi, ubi_volume *vol, s64 bytes) {
   return err;
 }
 
-// The gathered content of one LEB; the buffer has room for a whole one.
+// Writes the data collected for one LEB. It is padded in `buf`, which must have the size of a whole LEB.
 int write_leb(ubi_device *ubi, ubi_volume *vol, int lnum, u8 *buf, int len) {
   if (vol->vol_type == UBI_STATIC_VOLUME) {
     memset(buf + len, 0, size_t(vol->usable_leb_size - len));
@@ -38,12 +38,12 @@ int write_leb(ubi_device *ubi, ubi_volume *vol, int lnum, u8 *buf, int len) {
   }
   int whole = align_up(len, ubi->min_io_size);
   memset(buf + len, 0xff, size_t(whole - len));
-  // Erased flash must stay erased: file systems write there later.
+  // Leave out trailing 0xff bytes: their flash must stay erased, because file systems write there later.
   len = ubi_calc_data_len(ubi, buf, whole);
   return len ? ubi_eba_write_leb(ubi, vol, lnum, buf, 0, len) : 0;
 }
 
-// Only when no old content can come back any more the new one counts.
+// Completes an update. All old contents are erased before the marker is removed; otherwise they could reappear later.
 int finish(ubi_device *ubi, ubi_volume *vol, s64 bytes) {
   if (int err = ubi_wl_flush(ubi, -1, -1)) return err;
   if (int err = clear_update_marker(ubi, vol, bytes)) return err;
@@ -64,7 +64,8 @@ int ubi_start_update(ubi_device *ubi, ubi_volume *vol, s64 bytes) {
     if (int err = ubi_eba_unmap_leb(ubi, vol, lnum)) return err;
   }
   if (!bytes) return finish(ubi, vol, 0);
-  // LEBs of the old and the new content must never meet on flash: they disagree about the volume's size.
+  // Erase the old LEBs before any new one is written: their headers disagree about the volume's size, so a mixture of
+  // both could not be attached.
   if (int err = ubi_wl_flush(ubi, vol->vol_id, -1)) return err;
   vol->upd_bytes = bytes;
   vol->upd_received = 0;

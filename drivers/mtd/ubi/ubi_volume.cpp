@@ -94,7 +94,7 @@ int create(ubi_device *ubi, ubi_mkvol_req *req, ubi_volume *vol) {
   reserve(ubi, vol->reserved_pebs);
   ubi_set_used_bytes(vol);
 
-  // What an earlier volume with this number has left behind would come back to life in the new one.
+  // Erase what is left of an earlier volume with this number: it would reappear in the new one.
   if (int err = ubi_wl_flush(ubi, vol->vol_id, -1)) return err;
   vol->eba_tbl = ubi_new_eba_table(vol->reserved_pebs);
   if (!vol->eba_tbl) return -ENOMEM;

@@ -29,7 +29,7 @@ Table new_table(const ubi_device *ubi) {
   return table;
 }
 
-// The number of the first rule that the record breaks, 0 for a good one.
+// Returns the number of the first check that the record fails, or 0 if it is valid.
 int fault_of(const ubi_device *ubi, const ubi_vtbl_record &record) {
   int reserved_pebs = int(record.reserved_pebs), alignment = int(record.alignment), data_pad = int(record.data_pad);
   int name_len = record.name_len;
@@ -72,7 +72,7 @@ int check_names(const ubi_device *ubi, const ubi_vtbl_record *vtbl) {
   return 0;
 }
 
-// 1: damaged; -EINVAL: whole, but impossible.
+// Returns 0 if the table is valid, 1 if it is damaged, or -EINVAL if the checksums are right, but not the contents.
 int vtbl_check(const ubi_device *ubi, const ubi_vtbl_record *vtbl) {
   for (int i = 0; i < ubi->vtbl_slots; i++) {
     u32 crc = record_crc(vtbl[i]);
@@ -90,7 +90,7 @@ int vtbl_check(const ubi_device *ubi, const ubi_vtbl_record *vtbl) {
   return check_names(ubi, vtbl);
 }
 
-// Writes one copy while there is no wear levelling yet.
+// Writes one copy of the table before wear levelling is initialised.
 int create_vtbl(ubi_device *ubi, ubi_attach_info *ai, int copy, const ubi_vtbl_record *vtbl) {
   UbiVidHeader vid_hdr{ubi};
   if (!vid_hdr) return -ENOMEM;
@@ -131,7 +131,7 @@ int read_copies(ubi_device *ubi, ubi_attach_info *ai, ubi_ainf_volume *av, Table
     if (!copy) return -ENOMEM;
     int err = ubi_io_read_data(ubi, copy.get(), aeb.pnum, 0, ubi->vtbl_size);
     if (err && err != UBI_IO_BITFLIPS && err != -EBADMSG) return err;
-    if (err) aeb.scrub = true;  // the checksums decide
+    if (err) aeb.scrub = true;  // the checksums tell whether the data is usable
   }
   return 0;
 }
@@ -147,7 +147,8 @@ int process_lvol(ubi_device *ubi, ubi_attach_info *ai, ubi_ainf_volume *av) {
     if (!fault) break;
   }
   if (good == UBI_LAYOUT_VOLUME_EBS) {
-    // Nobody has ever seen a table whose second copy was not begun: the power failed while the flash was formatted.
+    // If there is no second copy and no other volume, the power failed while the flash was being formatted. The table
+    // was never in use, so a new one can be created.
     if (!copies[1] && ai->vols_found == 1 && !ai->corr_peb_count) return create_empty_table(ubi, ai);
     ubi_err(ubi, "process_lvol", "both volume tables are corrupted\n");
     return -EINVAL;
@@ -238,7 +239,7 @@ int init_volumes(ubi_device *ubi, ubi_attach_info *ai) {
   return 0;
 }
 
-// Whether what the scan found fits what the table says.
+// Checks that the results of the scan match the volume table.
 int check_av(const ubi_volume *vol, const ubi_ainf_volume *av) {
   int fault = av->highest_lnum >= vol->reserved_pebs ? 1
               : av->leb_count > vol->reserved_pebs   ? 2

@@ -1,8 +1,8 @@
 // Wear levelling: hands out erased physical eraseblocks, takes back and erases those that are no longer needed, and
 // retires the ones that went bad.
 //
-// Every good PEB is in one place: free, used, waiting to be scrubbed, erroneous, freshly handed out (protected from
-// being moved until ten more were erased), or queued for erasure.
+// Every good PEB is in exactly one state: free, used, waiting to be scrubbed, erroneous, just handed out (protected
+// from being moved until ten more have been erased), or queued for erasure.
 #include "ubi_wl.h"
 
 #include <algorithm>
@@ -58,7 +58,7 @@ int sync_erase(ubi_device *ubi, ubi_wl_entry *e, bool torture) {
 
 bool is_temporary(int err) { return err == -EINTR || err == -ENOMEM || err == -EAGAIN || err == -EBUSY; }
 
-// Its place is taken by a PEB of the reserve, or else by one that no volume has.
+// Marks a PEB as bad. It is replaced by one from the reserve, or by an available one if the reserve is empty.
 int retire(ubi_device *ubi, int pnum) {
   if (!ubi->bad_allowed) {
     ubi_err(ubi, "erase_worker", "bad physical eraseblock %d detected\n", pnum);
@@ -83,7 +83,8 @@ struct Work {
   bool move;
 };
 
-// Erasures come first: a move needs what they free.
+// Returns the next piece of work, optionally only an erasure for one volume or LEB. Erasures come first, because a move
+// needs a free PEB.
 Work next_work(ubi_device *ubi, int vol_id = UBI_UNKNOWN, int lnum = UBI_UNKNOWN) {
   for (ubi_wl_entry &e : list_range<&ubi_wl_entry::link>(&ubi->erase_queue)) {
     if ((vol_id == UBI_UNKNOWN || e.vol_id == vol_id) && (lnum == UBI_UNKNOWN || e.lnum == lnum)) return {.e = &e};
@@ -98,7 +99,8 @@ int do_work(ubi_device *ubi, Work work) {
   return err;
 }
 
-// While a run lasts, nothing that has failed is tried again.
+// A run through the queued work. Work that has failed isn't tried again before the next run: the destructor puts it
+// back into the queue.
 class Run {
  public:
   explicit Run(ubi_device *ubi) : ubi_{ubi} {}
@@ -115,7 +117,8 @@ class Run {
   ubi_device *ubi_;
 };
 
-// The entry of a PEB that holds data. What a failed move left behind is not tracked any more.
+// Returns the entry of a PEB that holds data, or null after an error message. The PEBs of a failed move are no longer
+// tracked.
 ubi_wl_entry *holder(ubi_device *ubi, int pnum, const char *caller) {
   ubi_wl_entry *e = &ubi->wl_entries[pnum];
   if (e->place == WlPlace::used || e->place == WlPlace::scrub || e->place == WlPlace::erroneous ||
@@ -206,7 +209,7 @@ int ubi_wl_get_peb(ubi_device *ubi) {
       if (int err = do_work(ubi, work)) return err;
     }
   }
-  // One of middling wear; but none that is far more worn than the others.
+  // Take a PEB with average wear, but none that is much more worn than the least worn one.
   int least = ubi_wl_first(&ubi->free)->ec, most = container_of<&ubi_wl_entry::rb>(rb_last(&ubi->free))->ec;
   ubi_wl_entry *e = most - least < 2 * UBI_WL_THRESHOLD ? container_of<&ubi_wl_entry::rb>(ubi->free.node)
                                                         : ubi_wl_find(&ubi->free, UBI_WL_THRESHOLD);

@@ -11,7 +11,7 @@ struct Move {
   bool scrubbing;
 };
 
-// Both are taken out of their places. False when there is nothing to do.
+// Chooses the source and the target of a move. Returns false if no move is necessary or possible.
 bool choose(ubi_device *ubi, Move *move) {
   move->scrubbing = !RB_EMPTY_ROOT(&ubi->scrub);
   move->from = ubi_wl_first(move->scrubbing ? &ubi->scrub : &ubi->used);
@@ -42,8 +42,8 @@ int fail(ubi_device *ubi, const Move &move, int vol_id, int lnum, int err) {
 }
 
 struct Failure {
-  WlPlace source;       // where the PEB with the data goes
-  bool torture_target;  // the free one is to blame
+  WlPlace source;       // where the source PEB goes
+  bool torture_target;  // the target PEB is probably bad
 };
 
 Failure blame(int result, bool scrubbing) {
@@ -95,7 +95,7 @@ int ubi_wear_leveling_worker(ubi_device *ubi) {
     ubi_err(ubi, "wear_leveling_worker", "too many erroneous eraseblocks (%d)\n", ubi->erroneous_peb_count);
     return fail(ubi, move, vol_id, lnum, result);
   }
-  // The next attempt would choose the same two and wear them out.
+  // Don't try again in this run: the next attempt would choose the same two PEBs and wear them out.
   ubi->move_failed = true;
   Failure failure = blame(result, move.scrubbing);
   ubi_wl_place(ubi, move.from, failure.source);

@@ -1,4 +1,4 @@
-// The DP83867, a gigabit PHY. How its clocks are delayed and its pins driven stands in the device tree.
+// The DP83867, a gigabit PHY. The device tree specifies its clock delays and how it drives its pins.
 #include "common/heap/heap.h"
 #include "common/text/format.h"
 #include "drivers/core/device.h"
@@ -13,7 +13,7 @@ enum PortMirroring : int { kMirroringKeep, kMirroringEnable, kMirroringDisable }
 struct dp83867_private {
   u32 rx_id_delay, tx_id_delay;  // 0 to 15, in steps of 0.25 ns
   int fifo_depth;
-  int io_impedance;  // -EINVAL: stays as it is
+  int io_impedance;  // -EINVAL: unchanged
   bool rxctrl_strap_quirk;
   int port_mirroring;
   bool set_clk_output;
@@ -21,7 +21,7 @@ struct dp83867_private {
   bool sgmii_ref_clk_en;
 };
 
-// On the bus itself.
+// Registers that are accessed directly over the bus.
 constexpr int kPhyControl = 0x10, kConfiguration2 = 0x14, kBistControl = 0x16, kControl = 0x1f;
 constexpr int kSoftwareRestart = 1 << 14;
 constexpr int kFifoDepthShift = 14, kFifoDepthMask = 3 << kFifoDepthShift, kReceiveFifoDepthShift = 12;
@@ -30,7 +30,7 @@ constexpr int kSgmiiWithCrossover = 0x840;
 constexpr int kConfiguration2Kept = 0x3f, kConfiguration2Sgmii = 0x29c0;
 constexpr int kNegotiatedGigabit = BMCR_ANENABLE | BMCR_FULLDPLX | BMCR_SPEED1000;
 
-// Behind the MMD access.
+// Registers that are accessed through the MMD registers.
 constexpr int kDevice = 0x1f;
 constexpr int kConfiguration4 = 0x31, kRgmiiControl = 0x32, kStrapStatus1 = 0x6e, kRgmiiDelay = 0x86, kSgmiiType = 0xd3;
 constexpr int kIoMux = 0x170;
@@ -51,7 +51,7 @@ void change_vendor(phy_device *phydev, int reg, int clear, int set) {
 int read_delay(ofnode node, const char *property, u32 *delay) {
   int error = ofnode_read_u32(node, property, delay);
   if (!error && *delay > 15) error = -EINVAL;
-  // Operating systems do without, so their trees often lack it.
+  // Operating systems don't need this property, so their device trees often lack it.
   if (error) printf("%s: the PHY needs \"%s\" of 0 to 15\n", ofnode_get_name(node), property);
   return error;
 }
@@ -88,7 +88,7 @@ int configure_rgmii(phy_device *phydev, const dp83867_private &settings) {
   int control = read_register(phydev, kPhyControl);
   if (control < 0) return control;
   control = (control & ~(kFifoDepthMask | kForceLinkGood)) | (settings.fifo_depth << kFifoDepthShift & kFifoDepthMask);
-  // A pin read wrongly at power-on leaves a reserved bit set, with which no frame arrives.
+  // If a strap pin was read wrongly at power-on, a reserved bit is set that prevents the PHY from receiving.
   if (read_vendor(phydev, kStrapStatus1) & kReservedStrapSet) control &= ~kReservedStrap;
   if (int error = write_register(phydev, kPhyControl, control)) return error;
 

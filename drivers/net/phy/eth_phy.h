@@ -1,5 +1,5 @@
-// Transceivers as devices below the MAC that owns their bus: they have a reset line, and other MACs find the bus
-// through them.
+// Ethernet PHYs as child devices of the MAC that owns their bus. They control the PHY's reset line, and other MACs find
+// the shared bus through them.
 #pragma once
 
 #include "lib/types.h"
@@ -10,9 +10,9 @@ struct mii_dev;
 struct udevice;
 
 [[nodiscard]] int eth_phy_binds_nodes(udevice *eth_dev);
-// The bus that another MAC owns and that this one shares, or null.
+// Returns the bus if another MAC owns it and this one shares it, otherwise null.
 mii_dev *eth_phy_get_mdio_bus(udevice *eth_dev);
-// Tells the transceivers below a MAC which bus they are on; with null, that it is gone.
+// Tells the PHY devices below a MAC which bus they are on, or with null that the bus is gone.
 int eth_phy_set_mdio_bus(udevice *eth_dev, mii_dev *mdio_bus);
 void eth_phy_reset(udevice *dev, int value);
 

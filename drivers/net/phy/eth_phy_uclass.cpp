@@ -75,7 +75,7 @@ mii_dev *eth_phy_get_mdio_bus(udevice *eth_dev) {
 int eth_phy_set_mdio_bus(udevice *eth_dev, mii_dev *mdio_bus) {
   for (udevice &child : children(eth_dev)) {
     if (device_get_uclass_id(&child) != UCLASS_ETH_PHY) continue;
-    // There is a record only once the device was probed.
+    // The class's data exists only once the device has been probed.
     if (mdio_bus ? device_probe(&child) : !device_active(&child)) continue;
     mii_dev *&bus = uclass_priv<eth_phy_device_priv>(&child)->mdio_bus;
     if (!bus || !mdio_bus) bus = mdio_bus;

@@ -1,5 +1,5 @@
-// What the standard registers allow with any PHY: offering abilities, waiting for the link, and reading what both ends
-// have agreed upon.
+// Functions that work with any PHY, as they only use the standard registers: advertising abilities, waiting for the
+// link, and reading the negotiated speed and duplex mode.
 #include "common/console/console.h"
 #include "common/text/format.h"
 #include "common/time/timing.h"
@@ -44,7 +44,7 @@ int force_link(phy_device *phydev) {
   return write_register(phydev, MII_BMCR, control);
 }
 
-// Changes a register if need be: 1 when it was changed, 0 when it stays, or an error.
+// Updates a register. Returns 1 if its value changed, 0 if it didn't, or a negative error.
 int offer(phy_device *phydev, int reg, int clear, int set, bool always_write) {
   int old = read_register(phydev, reg);
   if (old < 0) return old;
@@ -118,7 +118,7 @@ int genphy_config(phy_device *phydev) {
   if (status < 0) return status;
   u32 features = SUPPORTED_TP | SUPPORTED_AUI | SUPPORTED_MII | SUPPORTED_FIBRE | SUPPORTED_BNC;
   if (status & BMSR_ANEGCAPABLE) features |= SUPPORTED_Autoneg;
-  features |= status >> 11 & (PHY_10BT_FEATURES | PHY_100BT_FEATURES);  // in the same order
+  features |= status >> 11 & (PHY_10BT_FEATURES | PHY_100BT_FEATURES);  // the status bits have the same order
   if (status & BMSR_ESTATEN) {
     int extended = read_register(phydev, MII_ESTATUS);
     if (extended < 0) return extended;
@@ -136,7 +136,7 @@ int genphy_update_link(phy_device *phydev) {
   if (status < 0) return status;
   if (phydev->link && status & BMSR_LSTATUS) return 0;
   if (phydev->autoneg == AUTONEG_ENABLE && !(status & BMSR_ANEGCOMPLETE)) return wait_for_negotiation(phydev);
-  // The first read still shows a loss of the link that is over.
+  // The status keeps showing a past loss of the link until it is read: read it again for the current state.
   status = read_register(phydev, MII_BMSR);
   if (status < 0) return status;
   phydev->link = (status & BMSR_LSTATUS) != 0;

@@ -1,4 +1,5 @@
-// Registers of a PHY by the name of its bus, and what they say about the PHY and its link, whatever drives it.
+// Access to the registers of a PHY by the name of its bus, and what the standard registers say about the PHY and its
+// link. This works without the PHY's driver.
 #include "common/text/format.h"
 #include "drivers/net/phy/mii.h"
 #include "drivers/net/phy/mii_registers.h"

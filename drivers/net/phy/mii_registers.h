@@ -1,4 +1,4 @@
-// The registers that every Ethernet PHY has, as of IEEE 802.3 clause 22.
+// The standard registers of Ethernet PHYs, defined in IEEE 802.3 clause 22.
 #pragma once
 
 #include "lib/types.h"
@@ -27,13 +27,13 @@ constexpr int BMCR_ANRESTART = 0x0200, BMCR_FULLDPLX = 0x0100, BMCR_SPEED1000 = 
 constexpr int BMSR_ESTATEN = 0x0100, BMSR_ANEGCOMPLETE = 0x0020, BMSR_ANEGCAPABLE = 0x0008, BMSR_LSTATUS = 0x0004;
 constexpr int BMSR_ERCAP = 0x0001;
 
-// Advertisement, and in the same bits what the link partner is able to do
+// Advertisement; the link partner's abilities have the same bits
 constexpr int ADVERTISE_10HALF = 0x0020, ADVERTISE_10FULL = 0x0040, ADVERTISE_100HALF = 0x0080;
 constexpr int ADVERTISE_100FULL = 0x0100, ADVERTISE_PAUSE_CAP = 0x0400, ADVERTISE_PAUSE_ASYM = 0x0800;
 constexpr int ADVERTISE_1000XFULL = 0x0020, ADVERTISE_1000XHALF = 0x0040;
 constexpr int ADVERTISE_ABILITIES = 0x0fe0;
 
-// 1000BASE-T control; the partner's abilities stand two bits higher in the status
+// 1000BASE-T control; in the status register, the partner's abilities are two bits higher
 constexpr int ADVERTISE_1000HALF = 0x0100, ADVERTISE_1000FULL = 0x0200;
 constexpr int LPA_1000HALF = 0x0400, LPA_1000FULL = 0x0800;
 
@@ -41,6 +41,6 @@ constexpr int LPA_1000HALF = 0x0400, LPA_1000FULL = 0x0800;
 constexpr int ESTATUS_1000_XFULL = 0x8000, ESTATUS_1000_XHALF = 0x4000, ESTATUS_1000_TFULL = 0x2000;
 constexpr int ESTATUS_1000_THALF = 0x1000;
 
-constexpr int MMD_ACCESS_DATA = 0x4000;  // in register 13: register 14 is the data, not the address
+constexpr int MMD_ACCESS_DATA = 0x4000;  // in MII_MMD_CTRL: MII_MMD_DATA is the data, not the address
 
 }  // namespace tarn

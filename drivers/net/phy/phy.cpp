@@ -30,7 +30,7 @@ const phy_driver *find_driver(u32 phy_id) {
   return &phy_driver_entry_genphy;
 }
 
-// Nobody answers with all ones, or with zeros.
+// Without a PHY at the address, reads return all ones or zeros.
 bool is_phy_id(u32 id) { return id && (id & 0x1fffffff) != 0x1fffffff; }
 
 bool read_id(mii_dev *bus, int addr, int devad, u32 *id) {
@@ -54,7 +54,7 @@ phy_device *search(mii_dev *bus, u32 phy_mask, int devad) {
 phy_device *get_phy_device_by_mask(mii_dev *bus, u32 phy_mask) {
   for (int addr = 0; addr < PHY_MAX_ADDR; addr++)
     if (phy_mask >> addr & 1 && bus->phymap[addr]) return bus->phymap[addr];
-  // First as of clause 22, then the devices that a PHY of clause 45 may have.
+  // First with clause 22 accesses, then with the device addresses that a clause 45 PHY may have.
   for (int devad : {MDIO_DEVAD_NONE, 1, 2, 3, 4, 30})
     if (phy_device *phy = search(bus, phy_mask, devad)) return phy;
   return nullptr;
@@ -160,7 +160,7 @@ namespace {
 
 bool is_mmd_address(int devad, int reg) { return devad <= 32 && reg >= 0 && reg <= 0xffff; }
 
-// A PHY with 10-gigabit abilities has the registers of clause 45 on the bus itself.
+// The clause 45 registers of a 10-gigabit PHY are accessed directly over the bus.
 bool is_direct(const phy_device *phydev, int devad) {
   constexpr u32 k10GigabitFeatures = 0x12ff;
   return devad <= 0 || (phydev->drv->features & k10GigabitFeatures) == k10GigabitFeatures;

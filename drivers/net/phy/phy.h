@@ -43,13 +43,13 @@ static_assert(PHY_GBIT_FEATURES == 0x2ff);
 
 enum phy_duplex : int { DUPLEX_HALF, DUPLEX_FULL, DUPLEX_UNKNOWN = -1 };
 enum phy_autoneg : int { AUTONEG_DISABLE, AUTONEG_ENABLE };
-constexpr u32 PHY_FLAG_BROKEN_RESET = 1;  // no software reset
-constexpr u32 PHY_FIXED_ID = 0xa5a55a5a;  // a link without a PHY
+constexpr u32 PHY_FLAG_BROKEN_RESET = 1;  // the PHY has no working software reset
+constexpr u32 PHY_FIXED_ID = 0xa5a55a5a;  // a fixed link without a PHY
 
 struct phy_device {
   mii_dev *bus;
   const phy_driver *drv;
-  void *priv;    // of the driver, from the heap
+  void *priv;    // the driver's data, on the heap; freed with the bus
   udevice *dev;  // the Ethernet device that uses it
   ofnode node;
   int speed;  // 10, 100 or 1000
@@ -67,7 +67,7 @@ struct phy_device {
   u32 flags;
 };
 
-// The first entry whose id matches in the bits of the mask drives a PHY.
+// A PHY is driven by the first entry whose `uid` matches the PHY's ID in all bits of `mask`.
 struct phy_driver {
   const char *name;
   u32 uid, mask;
@@ -86,7 +86,7 @@ struct phy_driver {
 LINKER_LIST(phy_driver, phy_driver)
 #define PHY_DRIVER(entry) LINKER_LIST_ENTRY(::tarn::phy_driver, phy_driver, entry)
 
-phy_device *phy_connect(mii_dev *bus, int addr, udevice *dev, phy_interface_t interface);  // any address: -1
+phy_device *phy_connect(mii_dev *bus, int addr, udevice *dev, phy_interface_t interface);  // addr -1: any address
 phy_device *phy_find_by_mask(mii_dev *bus, u32 phy_mask);
 phy_device *phy_device_create(mii_dev *bus, int addr, u32 phy_id, bool is_c45);
 
@@ -105,7 +105,7 @@ inline bool phy_interface_is_rgmii(const phy_device *phydev) {
   return phydev->interface >= PHY_INTERFACE_MODE_RGMII && phydev->interface <= PHY_INTERFACE_MODE_RGMII_TXID;
 }
 
-// What the standard registers allow with any PHY.
+// These work with any PHY, as they only use the standard registers.
 [[nodiscard]] int genphy_config(phy_device *phydev);
 int genphy_config_aneg(phy_device *phydev);
 [[nodiscard]] int genphy_restart_aneg(phy_device *phydev);

@@ -1,4 +1,4 @@
-// Realtek's PHYs. Register 31 selects the page on which the vendor's registers are.
+// Realtek's PHYs. Register 31 selects the page of the vendor-specific registers.
 #include "common/console/console.h"
 #include "common/text/format.h"
 #include "common/time/timing.h"
@@ -10,7 +10,7 @@ namespace {
 constexpr u32 kIdMask = 0x00ffffff;
 constexpr int kPage = 31;
 
-// Selects a page, and the standard one again at the end.
+// Selects a page; the destructor selects the standard page again.
 class Page {
  public:
   Page(phy_device *phydev, int number) : phydev_{phydev} { write_register(phydev, kPage, number); }
@@ -25,14 +25,14 @@ class Page {
   phy_device *phydev_;
 };
 
-// The vendor's status of the link, in a register whose place and layout depend on the chip.
+// The vendor-specific link status. Its register and layout depend on the chip.
 struct LinkStatus {
   int reg;
   int up;  // the bit that ends the wait
   int full_duplex;
   int speed_shift;
 
-  // Reads it until its bit is set, with a sign of life each second. False when that does not happen.
+  // Reads the status until its `up` bit is set, printing a dot every second. Returns false on timeout.
   bool wait(phy_device *phydev, int *status) const {
     constexpr int kRounds = 5001;
     for (int round = 0; round < kRounds; round++) {
@@ -127,7 +127,7 @@ int rtl8211f_config(phy_device *phydev) {
 
 int rtl8211f_startup(phy_device *phydev) {
   if (int error = genphy_update_link(phydev)) return error;
-  write_register(phydev, kPage, kStatusPage8211f);  // it stays selected
+  write_register(phydev, kPage, kStatusPage8211f);  // stays selected: the standard registers are on this page, too
   int status = read_register(phydev, kStatus8211f.reg);
   if (status < 0) return status;
   phydev->link = status & kStatus8211f.up || kStatus8211f.wait(phydev, &status);

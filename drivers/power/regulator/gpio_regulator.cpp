@@ -1,4 +1,4 @@
-// A supply with two voltages, between which a GPIO line chooses.
+// A supply with two voltages, selected by a GPIO line.
 #include "common/console/log.h"
 #include "drivers/core/device.h"
 #include "drivers/core/device_read.h"
@@ -31,7 +31,7 @@ int read_states(udevice *dev, gpio_regulator_plat *own) {
   return 0;
 }
 
-// The chips behind the supply may already run at the voltage that the line has chosen so far.
+// Keeps the line's present level, because chips may already be running at the voltage that it selects.
 void request_keeping_level(udevice *dev, gpio_desc *line) {
   if (gpio_request_by_name(dev, "gpios", 0, line, 0)) return;
   bool high = dm_gpio_get_value(line) > 0;

@@ -25,7 +25,7 @@ enum regulator_flag : int {
   REGULATOR_FLAG_AUTOSET_UA = 2,
 };
 
-// What the device tree says about a supply; limits that it does not give are -ENODATA. Read before the probe.
+// What the device tree says about a supply. Limits that it doesn't specify are -ENODATA. Filled in before the probe.
 struct dm_regulator_uclass_plat {
   regulator_type type;
   const dm_regulator_mode *mode;
@@ -56,7 +56,7 @@ struct dm_regulator_ops {
   int (*set_mode)(udevice *dev, int mode_id);
 };
 
-// Operations that the regulator lacks give -ENOSYS, and so does a regulator that is not there (null).
+// These return -ENOSYS if the regulator lacks the operation, or if `dev` is null.
 int regulator_get_value(udevice *dev);
 [[nodiscard]] int regulator_set_value(udevice *dev, int uV);
 [[nodiscard]] int regulator_set_value_force(udevice *dev, int uV);
@@ -64,7 +64,7 @@ int regulator_get_current(udevice *dev);
 [[nodiscard]] int regulator_set_current(udevice *dev, int uA);
 int regulator_get_enable(udevice *dev);
 [[nodiscard]] int regulator_set_enable(udevice *dev, bool enable);
-// The same, where it is no error that the regulator cannot be switched, must stay on or is used by others.
+// The same, but it isn't an error if the regulator can't be switched, must stay on or is still used by others.
 int regulator_set_enable_if_allowed(udevice *dev, bool enable);
 int regulator_get_mode(udevice *dev);
 [[nodiscard]] int regulator_set_mode(udevice *dev, int mode_id);

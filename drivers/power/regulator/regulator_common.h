@@ -1,4 +1,4 @@
-// What regulators share that a GPIO line switches. The users of such a line are counted.
+// Functions shared by regulators that are switched by a GPIO line. They count the users of each regulator.
 #pragma once
 
 #include "drivers/gpio/gpio.h"
@@ -6,7 +6,7 @@
 namespace tarn {
 
 struct regulator_common_plat {
-  gpio_desc gpio;  // without a device: always on
+  gpio_desc gpio;  // without a device, the regulator is always on
   uint startup_delay_us, off_on_delay_us;
   uint enable_count;
 };

@@ -13,7 +13,7 @@
 namespace tarn {
 namespace {
 
-// Calls an operation that the driver, or even the regulator, may lack.
+// Calls an operation. Returns -ENOSYS if the driver lacks it or if `dev` is null.
 template <class... Parameters>
 int call(udevice *dev, int (*dm_regulator_ops::*operation)(udevice *, Parameters...),
          std::type_identity_t<Parameters>... arguments) {

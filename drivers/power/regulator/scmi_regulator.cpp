@@ -1,4 +1,4 @@
-// The supplies of the secure firmware: one regulator for each voltage domain.
+// The supplies that the secure firmware controls: one regulator for each voltage domain.
 #include "common/console/log.h"
 #include "devicetree/ofnode.h"
 #include "drivers/core/device.h"

@@ -1,5 +1,5 @@
-// The SoC's steps of start-up: caches early and late, the boot context that the earlier boot stage left in a backup
-// register, and the environment variables made from it.
+// The SoC's steps of start-up: the caches before and after relocation, the boot context that the earlier boot stage
+// left in a backup register, and the environment variables made from it.
 
 #include "arch/arm/cpu/armv8/cpu.h"
 
@@ -30,7 +30,8 @@ constexpr u32 kMmcControllers[] = {0x48220000, 0x48230000, 0x48240000};
 constexpr u32 kUarts[] = {0x40330000, 0x400e0000, 0x400f0000, 0x40100000, 0x40110000,
                           0x40220000, 0x40370000, 0x40380000, 0x402c0000};
 
-// The first translation tables. Initialised data, because zero-initialised data does not exist yet when they are made.
+// The first translation tables. They are in .data, not .bss, because when they are written, the device tree may still
+// be where .bss will be.
 constexpr ulong kEarlyTablesSize = 0x10000;
 alignas(4096) [[gnu::section(".data.early_tlb")]] u8 early_tlb[kEarlyTablesSize] = {};
 
@@ -66,7 +67,7 @@ void set_uart_boot_variables(u32 instance) {
     return;
   }
   set_boot_variables("serial", dev_seq(dev));
-  // On the console's own port a host tool is talking to us: stay silent.
+  // On the console's own port, a host tool is communicating with us, so don't print anything.
   if (gd->cur_serial_dev != dev) {
     enable_console();
     log_info(LOGC_ARCH, "serial boot with console enabled!\n");
@@ -133,7 +134,8 @@ bool get_mmc_boot_name(u32 instance, char name[20]) {
   return true;
 }
 
-// Written before there is a stack. Zero-initialised data may still hold the device tree then.
+// The address of the device tree, saved before there is a stack. This variable is in .data, not .bss, because when it
+// is written, the device tree may still be where .bss will be.
 extern "C" {
 [[gnu::section(".data.nt_fw_dtb")]] ulong nt_fw_dtb = 0;
 }
@@ -176,7 +178,7 @@ int arch_misc_init() {
   set_boot_device();
   set_forced_boot();
   set_serial_number();
-  (void)setup_mac_address();  // without one the interface makes up its own
+  (void)setup_mac_address();  // without one, the interface gets a random address
   return 0;
 }
 

@@ -1,5 +1,6 @@
-// The resource-isolation firewall in front of the peripherals. Each peripheral belongs to the secure world, to one
-// processor, or to whoever takes its semaphore; only those we may use are bound, and each is held only while in use.
+// The resource-isolation firewall in front of the peripherals. Each peripheral belongs to the secure world or to one
+// processor, or is shared by means of a semaphore. Only those that we may use are bound, and each semaphore is held
+// only while the peripheral is in use.
 #include "arch/global_data.h"
 #include "common/console/log.h"
 #include "common/panic/panic.h"
@@ -15,7 +16,7 @@ namespace {
 
 constexpr u32 kPeripherals = 178;
 
-constexpr Reg32 kSecureConfiguration{0x10};  // the first of a row, one bit for each peripheral
+constexpr Reg32 kSecureConfiguration{0x10};  // the first of several registers with one bit for each peripheral
 
 struct Peripheral {  // one block for each peripheral
   static constexpr u32 offset = 0x100, stride = 8;

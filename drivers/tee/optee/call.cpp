@@ -1,5 +1,5 @@
-// The conversation with the secure OS. A call ends when the OS says so; until then each answer may be a request of its
-// own, which is served here before the call is resumed.
+// Calls to the secure OS. Until a call is complete, the secure OS may return with requests of its own. They are served
+// here, then the call is resumed.
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "common/dma/dma.h"
 #include "drivers/core/device.h"
@@ -48,11 +48,12 @@ void serve(udevice *dev, Request request, Registers *next, PageList *pages) {
     case kAllocate: return allocate(dev, next);
     case kFree: return tee_shm_free(shm_from_handle(joined(next->a1, next->a2)));
     case kSupplicantCommand: return optee_suppl_cmd(dev, shm_from_handle(joined(next->a1, next->a2)), pages);
-    case kForeignInterrupt: return;  // ours stay masked; the secure OS only wants to be called again
+    case kForeignInterrupt: return;  // nothing to do: interrupts stay masked here, and the call is resumed
   }
 }
 
-// The secure world has its caches on: without ours, both sides meet in DRAM.
+// The secure world uses its caches. If ours are off, shared memory must be flushed, so that both sides use the data in
+// DRAM.
 void flush_shared_memory(udevice *dev, const tee_shm *message) {
   if (dcache_status()) return;
   clean_for_device(message->addr, message->size);

@@ -10,7 +10,7 @@
 namespace tarn {
 namespace {
 
-// A message in the making. It is freed at the end of the call, whatever became of it.
+// A message to the secure OS, in shared memory that the destructor frees.
 class Message {
  public:
   Message(udevice *dev, u32 cmd, uint num_params) : dev_{dev} {
@@ -59,7 +59,7 @@ int from_msg_param(tee_param *to, const optee_msg_param *from, uint count) {
   return 0;
 }
 
-// Sends the message and brings home what the caller wants to know; false when that cannot be understood.
+// Sends the message and stores the results in `arg` and `param`. Returns false if the returned parameters are invalid.
 template <class Arg>
 bool exchange(Message &message, Arg *arg, uint first_param, uint num_param, tee_param *param) {
   if (u32 failure = message.send()) {
@@ -138,7 +138,7 @@ constexpr tee_driver_ops optee_ops = {
     .shm_unregister = optee_shm_unregister,
 };
 
-// Questions that the secure OS answers without a message.
+// Queries that the secure OS answers in registers, without a message.
 enum FastCall : ulong {
   kCallsUid = 0xbf00ff01,
   kCallsRevision = 0xbf00ff03,
@@ -209,7 +209,7 @@ int optee_of_to_plat(udevice *dev) {
   return 0;
 }
 
-// Its services become devices only when it is asked for them.
+// Probe the device right after binding, because its probe binds the devices for the services of the secure OS.
 int optee_bind(udevice *dev) {
   dev->flags_ |= DEVF_PROBE_AFTER_BIND;
   return 0;

@@ -13,11 +13,11 @@ enum optee_msg_cmd : u32 {
   OPTEE_MSG_CMD_UNREGISTER_SHM = 5,
 };
 
-// The low eight bits are the parameter's type; values and registered memory have the class's own numbers.
+// The low eight bits are the parameter's type. For values and registered memory, it is a tee_param_attr.
 enum optee_msg_attr : u64 {
   OPTEE_MSG_ATTR_TYPE_MASK = 0xff,
   OPTEE_MSG_ATTR_TYPE_TMEM_OUTPUT = 10,
-  OPTEE_MSG_ATTR_META = 0x100,       // belongs to the opening of a session, not to the trusted application
+  OPTEE_MSG_ATTR_META = 0x100,       // for opening the session, not passed to the trusted application
   OPTEE_MSG_ATTR_NONCONTIG = 0x200,  // the address is that of a page list
 };
 
@@ -52,7 +52,7 @@ constexpr ulong optee_msg_size(ulong num_params) {
   return sizeof(optee_msg_arg) + num_params * sizeof(optee_msg_param);
 }
 
-// Records of shared memory are known to the secure OS by their address.
+// The secure OS identifies shared memory by the address of its tee_shm.
 inline u64 shm_handle(const tee_shm *shm) { return reinterpret_cast<u64>(shm); }
 inline tee_shm *shm_from_handle(u64 handle) { return reinterpret_cast<tee_shm *>(handle); }
 

@@ -1,4 +1,4 @@
-// What the parts of the OP-TEE driver share.
+// Shared by the source files of the OP-TEE driver.
 #pragma once
 
 #include "arch/arm/cpu/armv8/smccc.h"
@@ -14,12 +14,12 @@ struct optee_pdata {
   optee_invoke_fn *invoke_fn;
 };
 
-// Hands a message to the secure OS and serves what that asks for until it is done. Gives a result code of the trusted
-// world: whether the message itself was taken.
+// Sends a message to the secure OS, and serves its requests until the call is complete. Returns TEE_SUCCESS if the
+// secure OS accepted the message, otherwise another tee_result. The result of the command is in the message.
 u32 optee_call_with_arg(udevice *dev, tee_shm *message);
 
-// Serves a request that the secure OS has put into `shm`. A page list that the answer refers to is left in `pages`;
-// it may go when the secure OS has been called again.
+// Serves a request that the secure OS has stored in `shm`. If the answer refers to a page list, this is stored in
+// `pages`. It may be freed once the next call to the secure OS has returned.
 void optee_suppl_cmd(udevice *dev, tee_shm *shm, PageList *pages);
 
 // Binds drivers to the services that the secure OS offers.

@@ -1,4 +1,5 @@
-// Drivers for services of the secure OS, which are found by asking it. A driver registers with
+// Drivers for services of the secure OS. They are bound if the secure OS reports that it offers the service. A driver
+// registers with
 //
 //   OPTEE_SERVICE(optee_rng) = {"optee-rng", TA_HWRNG_UUID};
 #pragma once

@@ -5,7 +5,7 @@ namespace tarn {
 namespace {
 
 constexpr ulong kPage = 4096;
-constexpr ulong kEntries = kPage / sizeof(u64) - 1;  // the last one of a page leads to the next page
+constexpr ulong kEntries = kPage / sizeof(u64) - 1;  // the last entry of each page is the address of the next page
 
 ulong offset_in_page(const tee_shm *shm) { return reinterpret_cast<ulong>(shm->addr) % kPage; }
 

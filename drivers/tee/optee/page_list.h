@@ -1,4 +1,5 @@
-// Describes a buffer to the secure OS page by page: a chain of pages full of page addresses.
+// Describes a buffer to the secure OS as a page list: a chain of pages that contain the addresses of the buffer's
+// pages.
 #pragma once
 
 #include "common/heap/owner.h"
@@ -8,7 +9,7 @@ namespace tarn {
 
 using PageList = HeapPtr<u64>;
 
-// Null when there is no memory for it.
+// Returns null if out of memory.
 PageList make_page_list(const tee_shm *shm);
 // Makes `param` refer to the buffer through its list, which must live until the secure OS has read it.
 void refer_to_pages(optee_msg_param *param, const tee_shm *shm, const PageList &list);

@@ -1,4 +1,4 @@
-// Finds out which services the secure OS offers and binds the drivers that know them.
+// Finds out which services the secure OS offers, and binds their drivers.
 #include <cstring>
 
 #include "common/console/log.h"
@@ -18,7 +18,8 @@ int report_failure(udevice *dev, u32 command, u32 result) {
   return -EINVAL;
 }
 
-// The services of one kind; null in `listp` when there are none.
+// Gets the UUIDs of the services that `command` lists. Sets *listp to null if there are none; otherwise the caller
+// frees it.
 int enum_services(udevice *dev, u32 session, u32 command, tee_shm **listp, ulong *size) {
   *listp = nullptr;
   tee_invoke_arg arg{.func = command, .session = session};

@@ -1,5 +1,5 @@
-// Requests of the secure OS for services of the normal world: memory, and transfers on I2C buses that it has no driver
-// for. There is no storage for it here.
+// The supplicant, which serves requests of the secure OS for resources of the normal world: memory, and transfers on
+// I2C buses that the secure OS has no driver for. File storage is not provided.
 #include <iterator>
 
 #include "drivers/i2c/i2c.h"
@@ -42,7 +42,7 @@ u32 free_memory(optee_msg_arg *arg) {
   return TEE_SUCCESS;
 }
 
-// The part of a shared buffer that a parameter names; null when it is not there.
+// Returns the part of a shared buffer that a parameter refers to, or null if the reference is invalid.
 u8 *referenced_memory(const optee_msg_param &param) {
   const tee_shm *shm = shm_from_handle(param.rmem.shm_ref);
   if (!shm || !shm->addr || param.rmem.offs > shm->size || param.rmem.size > shm->size - param.rmem.offs)
@@ -50,12 +50,13 @@ u8 *referenced_memory(const optee_msg_param &param) {
   return static_cast<u8 *>(shm->addr) + param.rmem.offs;
 }
 
-// The secure OS knows its chips itself: every byte is its own, even if we would send an offset first.
+// The secure OS supplies all bytes of a transfer itself, so the chip's usual register offset must not be sent before
+// them.
 int transfer_plain(udevice *chip, bool write, u8 *buffer, ulong size) {
   int offset_len = i2c_get_chip_offset_len(chip);
-  (void)i2c_set_chip_offset_len(chip, 0);  // every chip takes these two lengths
+  (void)i2c_set_chip_offset_len(chip, 0);  // can't fail: valid for every chip
   int error = write ? dm_i2c_write(chip, 0, buffer, size) : dm_i2c_read(chip, 0, buffer, size);
-  (void)i2c_set_chip_offset_len(chip, offset_len);  // it had this one before
+  (void)i2c_set_chip_offset_len(chip, offset_len);  // can't fail: restores the old value
   return error;
 }
 

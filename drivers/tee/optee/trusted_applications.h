@@ -1,19 +1,20 @@
-// The trusted applications of the secure OS that this loader calls, with their commands.
+// The trusted applications of the secure OS that this loader calls, with their commands. "Value in", "memory out" and
+// so on are the types of a command's parameters (tee_param_attr).
 #pragma once
 
 #include "drivers/tee/tee.h"
 
 namespace tarn {
 
-// Lists the services that the secure OS offers: one memory reference for the UUIDs.
+// Lists the services that the secure OS offers. Parameter: memory out, for the UUIDs of the services.
 constexpr tee_optee_ta_uuid PTA_DEVICE_ENUM_UUID = {
     0x7011a688, 0xddde, 0x4053, {0xa5, 0xa9, 0x7b, 0x3c, 0x4d, 0xdf, 0x13, 0xb8}};
 enum pta_device_enum_cmd : u32 {
-  PTA_CMD_GET_DEVICES = 0,       // those that work without the supplicant
-  PTA_CMD_GET_DEVICES_SUPP = 1,  // those that need it
+  PTA_CMD_GET_DEVICES = 0,       // those that work without the supplicant (supplicant.cpp)
+  PTA_CMD_GET_DEVICES_SUPP = 1,  // those that need the supplicant
 };
 
-// The server for clocks, resets and voltage domains.
+// The SCMI server for clocks, resets and voltage domains.
 constexpr tee_optee_ta_uuid PTA_SCMI_UUID = {
     0xa8cfe406, 0xd4f5, 0x4a2e, {0x9f, 0x8d, 0xa2, 0x5d, 0xc7, 0x54, 0xc0, 0x99}};
 enum pta_scmi_cmd : u32 {
@@ -33,8 +34,8 @@ enum ta_hwrng_cmd : u32 {
   TA_CMD_GET_ENTROPY = 0,  // memory in/out of at most 4096 bytes; the size returned is what was delivered
 };
 
-// Loads and runs authenticated firmware on the auxiliary processors. The session is opened with one value, and every
-// command begins with one: a = processor number.
+// Loads and runs authenticated firmware on the auxiliary processors. The first parameter of every command, and of
+// opening the session, is a value in: a = processor number.
 constexpr tee_optee_ta_uuid TA_REMOTEPROC_UUID = {
     0x80a4c275, 0x0a47, 0x4905, {0x82, 0x85, 0x14, 0x86, 0xa9, 0x77, 0x1a, 0x08}};
 enum ta_rproc_cmd : u32 {
@@ -57,7 +58,8 @@ enum pta_bsec_area : u32 {
   PTA_BSEC_LOCK = 2,
 };
 
-// All one-time-programmable words as one image, for the programming of new boards. A value in, then the image.
+// All one-time-programmable words as one image, for the programming of new boards. Parameters: value in: a = b = c = 0;
+// memory out (read) or in (write): the image.
 constexpr tee_optee_ta_uuid TA_NVMEM_UUID = {
     0x5f0d2c1e, 0x8a37, 0x4b69, {0x91, 0x4c, 0x3e, 0xd6, 0x07, 0xb2, 0xa8, 0x55}};
 enum ta_nvmem_cmd : u32 { TA_NVMEM_READ = 0, TA_NVMEM_WRITE = 1 };

@@ -1,4 +1,4 @@
-// The DWC3 dual-role USB controller: its record, and what the files of its driver do for each other.
+// The DWC3 dual-role USB controller: its state, and the functions that the files of its driver share.
 #pragma once
 
 #include "common/dma/dma.h"
@@ -15,33 +15,33 @@ enum dwc3_ep_flags : u32 {
   EP_ENABLED = 0x01,
   EP_STALL = 0x02,
   EP_WEDGE = 0x04,
-  EP_BUSY = 0x10,             // a transfer is started
-  EP_PENDING_REQUEST = 0x20,  // the controller asked for data when there was none
+  EP_BUSY = 0x10,             // a transfer is running
+  EP_PENDING_REQUEST = 0x20,  // the host asked for a transfer while no request was queued
   EP_MISSED_ISOC = 0x40,
 };
 
-// A physical endpoint: number 2 n for OUT endpoint n, 2 n + 1 for IN endpoint n. Endpoints 0 and 1 carry the control
-// transfers together; the requests of both wait at endpoint 0.
+// A physical endpoint: number 2 n for OUT endpoint n, 2 n + 1 for IN endpoint n. Physical endpoints 0 and 1 form the
+// control endpoint; the requests of both are queued at 0.
 struct dwc3_ep {
   usb_ep endpoint;
-  list_head request_list;  // not yet with the controller
-  list_head req_queued;    // with it
+  list_head request_list;  // not yet given to the controller
+  list_head req_queued;    // given to the controller
   dwc3_trb *trb_pool;
-  u32 free_slot, busy_slot;  // of the pool: next to fill, next to be done
+  u32 free_slot, busy_slot;  // indices in `trb_pool`: next to fill, next to complete
   struct dwc3 *dwc;
   u32 flags;
   u8 number;
   usb_endpoint_type type;
-  u8 resource_index;  // the controller's name for the running transfer
+  u8 resource_index;  // identifies the running transfer; 0 if there is none
   u32 interval;       // in microframes
   char name[20];
-  bool direction;  // IN
+  bool direction;  // true for IN
 };
 
 struct dwc3_request {
   usb_request request;
   dwc3_ep *dep;
-  dwc3_trb *trb;  // null until the request is with the controller
+  dwc3_trb *trb;  // null until a transfer block is assigned
 };
 
 struct dwc3_event_buffer {
@@ -53,7 +53,7 @@ constexpr u32 DWC3_EVENT_BUFFERS_SIZE = 256;
 enum dwc3_ep0_state { EP0_UNCONNECTED, EP0_SETUP_PHASE, EP0_DATA_PHASE, EP0_STATUS_PHASE };
 enum dwc3_ep0_next { DWC3_EP0_UNKNOWN, DWC3_EP0_COMPLETE, DWC3_EP0_NRDY_DATA, DWC3_EP0_NRDY_STATUS };
 
-// The controller's code for the speed of the connection.
+// Connection speeds, as the controller encodes them.
 enum dwc3_speed : u8 {
   DWC3_HIGH_SPEED = 0,
   DWC3_FULL_SPEED = 1,
@@ -73,7 +73,7 @@ enum dwc3_link_state : u8 {
 };
 
 constexpr uint DWC3_ENDPOINTS_NUM = 32;
-constexpr uint DWC3_TRB_NUM = 32;  // of an endpoint's pool
+constexpr uint DWC3_TRB_NUM = 32;  // blocks in an endpoint's pool
 constexpr u32 DWC3_EP0_BOUNCE_SIZE = 512;
 
 // What the device tree says about this controller and its PHYs.
@@ -101,7 +101,7 @@ struct dwc3_options {
   u8 hird_threshold;
   u32 fladj;
   bool incrx_mode;  // several burst lengths are allowed
-  u32 incrx_size;   // the longest
+  u32 incrx_size;   // the longest one; 0 keeps the controller's setting
 };
 
 struct dwc3 {
@@ -117,14 +117,14 @@ struct dwc3 {
   uint num_event_buffers;
   dwc3_event_buffer *ev_buffs;
 
-  // The device side.
+  // Device mode.
   usb_gadget gadget;
   usb_gadget_driver *gadget_driver;
-  dwc3_ep *eps[DWC3_ENDPOINTS_NUM];  // by physical number; null where the controller has none
-  u32 failed_starts;                 // physical endpoints whose request waits to be given back
+  dwc3_ep *eps[DWC3_ENDPOINTS_NUM];  // by physical number; null if the controller lacks the endpoint
+  u32 failed_starts;                 // bit n: a request of physical endpoint n could not be started
   dwc3_speed speed;
   dwc3_link_state link_state;
-  u32 u1u2;  // saved enables of the link's power-saving states
+  u32 u1u2;  // enable bits of the link states U1 and U2, saved while these are disabled
   bool is_selfpowered;
   bool start_config_issued;
   bool setup_packet_pending;
@@ -134,12 +134,12 @@ struct dwc3 {
   // Control transfers.
   devrequest *ctrl_req;
   dwc3_trb *ep0_trb;
-  u8 *ep0_bounce;  // receives what is no multiple of the packet size
-  u8 *setup_buf;   // for the requests that are answered here
+  u8 *ep0_bounce;  // bounce buffer for OUT data that doesn't fill whole packets
+  u8 *setup_buf;   // data of the requests that the driver answers itself
   dwc3_request ep0_usb_req;
   dwc3_ep0_state ep0state;
   dwc3_ep0_next ep0_next_event;
-  u32 ep0_direct_length;  // of an OUT stage with a bounced end: what goes directly to its place
+  u32 ep0_direct_length;  // if `ep0_bounced`: the bytes received directly into the request's buffer
   bool ep0_bounced;
   bool ep0_expect_in;
   bool three_stage_setup;
@@ -152,7 +152,7 @@ struct dwc3 {
 inline dwc3 *gadget_to_dwc(usb_gadget *gadget) { return container_of<&dwc3::gadget>(gadget); }
 inline dwc3_ep *to_dwc3_ep(usb_ep *ep) { return container_of<&dwc3_ep::endpoint>(ep); }
 inline dwc3_request *to_dwc3_request(usb_request *req) { return container_of<&dwc3_request::request>(req); }
-// Of an endpoint's list, or null.
+// Returns the first request of an endpoint's list, or null if the list is empty.
 inline dwc3_request *first_request(const list_head *list) {
   return list_empty(list) ? nullptr : to_dwc3_request(container_of<&usb_request::list>(list->next));
 }
@@ -169,12 +169,12 @@ void dwc3_remove(dwc3 *dwc);
 
 [[nodiscard]] int dwc3_gadget_init(dwc3 *dwc);
 void dwc3_gadget_exit(dwc3 *dwc);
-// One pass over the events that have come.
+// Handles the events that have arrived since the last call.
 void dwc3_gadget_qtarn_handle_interrupt(dwc3 *dwc);
 [[nodiscard]] int dwc3_gadget_set_test_mode(dwc3 *dwc, int mode);
 [[nodiscard]] int dwc3_gadget_wakeup(usb_gadget *gadget);
 void dwc3_link_changed(dwc3 *dwc, dwc3_link_state next);
-// Calls one of the bound driver's callbacks, if it has it.
+// Calls a callback of the bound gadget driver, if there is a driver and it has that callback.
 void dwc3_tell_driver(dwc3 *dwc, void (*usb_gadget_driver::*callback)(usb_gadget *));
 
 struct dwc3_ep_params {
@@ -184,7 +184,7 @@ struct dwc3_ep_params {
 [[nodiscard]] int dwc3_send_gadget_generic_command(dwc3 *dwc, u32 cmd, u32 param);
 
 extern const usb_ep_ops dwc3_gadget_ep_ops;
-void dwc3_name_endpoint(dwc3_ep *dep);  // as it is called while it is disabled
+void dwc3_name_endpoint(dwc3_ep *dep);  // sets the name of a disabled endpoint, such as "ep1in"
 [[nodiscard]] int __dwc3_gadget_ep_enable(dwc3_ep *dep, const usb_endpoint_descriptor *desc, bool ignore);
 int __dwc3_gadget_ep_disable(dwc3_ep *dep);
 usb_request *dwc3_gadget_ep_alloc_request(usb_ep *ep);
@@ -197,7 +197,7 @@ int __dwc3_gadget_ep_set_halt(dwc3_ep *dep, int value, int protocol);
 [[nodiscard]] int __dwc3_gadget_ep_queue(dwc3_ep *dep, dwc3_request *req);
 [[nodiscard]] int dwc3_gadget_ep_dequeue(usb_ep *ep, usb_request *request);
 void dwc3_gadget_giveback(dwc3_ep *dep, dwc3_request *req, int status);
-// Starts the transfer whose first block is given, and takes the name that the controller gives it.
+// Starts the transfer whose first block is given, and stores the controller's number for it in `resource_index`.
 [[nodiscard]] int dwc3_start_transfer(dwc3_ep *dep, const dwc3_trb *trb, u32 argument);
 void dwc3_stop_active_transfer(dwc3 *dwc, uint number);
 void dwc3_remove_requests(dwc3_ep *dep);
@@ -210,10 +210,11 @@ void dwc3_return_failed_requests(dwc3 *dwc);
 extern const usb_ep_ops dwc3_gadget_ep0_ops;
 void dwc3_ep0_interrupt(dwc3 *dwc, u32 event);
 void dwc3_ep0_out_start(dwc3 *dwc);
-// The host has forgotten the transfer that was under way.
+// After a bus reset: cancels the control transfer in progress and waits for a new setup packet.
 void dwc3_ep0_reset(dwc3 *dwc);
 int __dwc3_gadget_ep0_set_halt(usb_ep *ep, int value);
-// Requests that belong to the controller itself, and what the gadget driver says to the others.
+// Answers the standard requests that concern the controller itself, and passes the others to the gadget driver. Returns
+// the same values as usb_gadget_driver::setup.
 [[nodiscard]] int dwc3_ep0_std_request(dwc3 *dwc, const devrequest *ctrl);
 
 }  // namespace tarn

@@ -1,4 +1,4 @@
-// Bringing the controller up: who it is, a reset, its PHYs and clocks, and the buffers for its events.
+// Initialisation of the controller: identification, reset, PHYs, clocks, and the buffers for its events.
 #include "common/console/console.h"
 #include "common/console/log.h"
 #include "common/time/timing.h"
@@ -56,7 +56,7 @@ void stop_events(dwc3 *dwc) {
   for (uint n = 0; n < dwc->num_event_buffers; n++) program_event_ring(dwc, n, 0, Dwc3EventRing{n}.masked());
 }
 
-// --- Initialisation of the core, in the order in which it needs it ---
+// --- Initialisation of the core, in the required order ---
 
 int soft_reset(dwc3 *dwc) {
   constexpr int kReads = 5000;
@@ -116,7 +116,7 @@ void reset_core_and_phys(dwc3 *dwc) {
 }
 
 u32 clock_gating(const dwc3 *dwc, u32 control) {
-  // These releases lose the frame counter of a host while their clock is gated.
+  // As hosts, these releases lose the frame counter while their clock is gated.
   bool needs_clock =
       dwc->dr_mode != USB_DR_MODE_PERIPHERAL && dwc->revision >= kRelease210a && dwc->revision <= kRelease250a;
   return needs_clock ? control | Global::no_clock_gating | Global::sof_sync : control & ~Global::no_clock_gating;
@@ -143,7 +143,7 @@ void adjust_frame_length(dwc3 *dwc) {
   dwc->regs.write(Global::frame_adjust, value | dwc->options.fladj | Global::use_frame_length);
 }
 
-// The controller makes its own time from the reference clock.
+// Tells the controller the rate of the reference clock, from which it derives its frame timing.
 void configure_reference_clock(dwc3 *dwc) {
   constexpr u64 kNanoseconds = 1'000'000'000, kFrame = 125'000, kFastClock = 480'000'000;
   u64 rate = dwc->ref_clk ? clk_get_rate(dwc->ref_clk) : 0;

@@ -15,7 +15,7 @@ namespace tarn {
 namespace {
 
 constexpr int kCommandPolls = 500;
-constexpr u32 kFirstBulkResource = 2;  // the control endpoint has the two before it
+constexpr u32 kFirstBulkResource = 2;  // the control endpoint uses transfer resources 0 and 1
 
 template <class Condition>
 int await_command(Condition still_active) {
@@ -26,7 +26,8 @@ int await_command(Condition still_active) {
   return -ETIMEDOUT;
 }
 
-// Before the first endpoint of a configuration is set up, the controller must forget those of the one before.
+// Makes the controller discard the endpoints of the previous configuration before the first one of a new configuration
+// is set up.
 int start_new_config(dwc3_ep *dep) {
   dwc3 *dwc = dep->dwc;
   if (dep->number == 1) return 0;
@@ -53,7 +54,7 @@ int set_ep_config(dwc3_ep *dep, const usb_endpoint_descriptor *desc, bool ignore
   return dwc3_send_gadget_ep_cmd(dep->dwc, dep->number, Dwc3Command::kSetConfiguration, params);
 }
 
-// The last block of an isochronous endpoint's pool leads back to the first.
+// Makes the last block of an isochronous endpoint's pool a link back to the first.
 void close_ring(dwc3_ep *dep) {
   dwc3_trb *link = &dep->trb_pool[DWC3_TRB_NUM - 1];
   ulong first = ulong(dep->trb_pool);

@@ -1,5 +1,5 @@
-// Control transfers: a setup packet, perhaps data, and a status. Each stage is a transfer of its own, started when the
-// controller says that the host has come to it.
+// Control transfers: a setup packet, optional data, and a status. Each stage is a transfer of its own: the data stage
+// starts when its request is queued, the status stage when the controller reports that the host has reached it.
 #include <algorithm>
 #include <cstring>
 #include <span>
@@ -21,7 +21,8 @@ struct Piece {
 
 dwc3_request *pending_request(const dwc3 *dwc) { return first_request(&dwc->eps[0]->request_list); }
 
-// A stage has one piece, or two when only its end needs the bounce buffer.
+// Starts the transfer of one stage. It has one piece of memory, or two if only the end of the data needs the bounce
+// buffer.
 int dwc3_ep0_start_trans(dwc3 *dwc, uint number, dwc3_trb_type type, std::span<const Piece> pieces) {
   dwc3_ep *dep = dwc->eps[number];
   if (dep->flags & EP_BUSY) return 0;
@@ -50,7 +51,7 @@ int start_empty_stage(dwc3 *dwc, uint number, dwc3_trb_type type) {
 void dwc3_ep0_stall_and_restart(dwc3 *dwc) {
   dwc->eps[1]->flags = EP_ENABLED;
   dwc->delayed_status = false;
-  // First of all, or it would be in the way of the halt.
+  // This comes first, because a queued request would prevent the halt.
   if (dwc3_request *req = pending_request(dwc)) dwc3_gadget_giveback(dwc->eps[0], req, -ECONNRESET);
   __dwc3_gadget_ep_set_halt(dwc->eps[0], true, false);
   dwc->eps[0]->flags = EP_ENABLED;
@@ -119,7 +120,7 @@ void dwc3_ep0_complete_data(dwc3 *dwc) {
     dwc3_ep0_stall_and_restart(dwc);
     return;
   }
-  // Its owner may use the request again at once.
+  // Read these fields first: once the request is given back, its owner may reuse it.
   bool needs_end =
       dwc->ep0_expect_in && request.zero && request.length && request.length % ep0->endpoint.maxpacket == 0;
   dwc3_gadget_giveback(ep0, req, 0);
@@ -157,7 +158,7 @@ void dwc3_ep0_inspect_setup(dwc3 *dwc) {
   int result = ctrl.requesttype & USB_TYPE_MASK ? dwc->gadget_driver->setup(&dwc->gadget, &ctrl)
                                                 : dwc3_ep0_std_request(dwc, &ctrl);
   if (result == USB_GADGET_DELAYED_STATUS) dwc->delayed_status = true;
-  // A host that wants to move data which nobody takes or gives would wait for ever.
+  // If nothing was queued for the data stage, the host would wait for it forever.
   bool is_stuck = dwc->three_stage_setup && !dwc->delayed_status && dwc->ep0state == EP0_SETUP_PHASE;
   if (result < 0 || is_stuck) dwc3_ep0_stall_and_restart(dwc);
 }
@@ -175,7 +176,7 @@ void dwc3_ep0_xfer_complete(dwc3 *dwc, uint number) {
   }
 }
 
-// The host moves data the other way than its setup packet said, or more than there is room for.
+// Stalls the control transfer when the host transfers data in the wrong direction, or more data than expected.
 void refuse_data(dwc3 *dwc) {
   dwc3_stop_active_transfer(dwc, dwc->ep0_expect_in);
   dwc3_ep0_stall_and_restart(dwc);
@@ -201,7 +202,7 @@ int dwc3_gadget_ep0_queue(usb_ep *ep, usb_request *request) {
   dwc3 *dwc = dep->dwc;
   if (!(dep->flags & EP_ENABLED)) return -ESHUTDOWN;
   if (pending_request(dwc)) return -EBUSY;
-  if (dwc->three_stage_setup && !dwc->ep0_expect_in && !request->length) return -EINVAL;  // no room for the data
+  if (dwc->three_stage_setup && !dwc->ep0_expect_in && !request->length) return -EINVAL;  // no buffer for the data
   dwc3_request *req = to_dwc3_request(request);
   request->actual = 0;
   request->status = -EINPROGRESS;

@@ -29,7 +29,7 @@ int queue_own_request(dwc3 *dwc, u32 length, void (*complete)(usb_ep *ep, usb_re
   return ep0->ops->queue(ep0, &request);
 }
 
-// The endpoint that wIndex names, if it exists and is in use.
+// Returns the endpoint that wIndex names, or null if it doesn't exist or is disabled.
 dwc3_ep *dwc3_wIndex_to_dep(const dwc3 *dwc, u16 index) {
   uint number = (index & USB_ENDPOINT_NUMBER_MASK) << 1 | (index & USB_DIR_IN ? 1 : 0);
   dwc3_ep *dep = dwc->eps[number];
@@ -66,7 +66,7 @@ int handle_device_feature(dwc3 *dwc, const devrequest *ctrl, bool set) {
     case USB_DEVICE_TEST_MODE:
       if (!set || ctrl->index & 0xff) return -EINVAL;
       dwc->test_mode_nr = ctrl->index >> 8;
-      dwc->test_mode = true;  // entered once the host has its answer
+      dwc->test_mode = true;  // entered after the status stage
       return 0;
     case kU1Enable:
     case kU2Enable:
@@ -116,7 +116,7 @@ int set_config(dwc3 *dwc, const devrequest *ctrl) {
   return result;
 }
 
-// How long the host's way to us takes to wake up.
+// How long it takes to leave the link states U1 and U2: for the whole system (sel), and for the path to the host (pel).
 struct ExitLatencies {
   u8 u1sel, u1pel;
   le16 u2sel, u2pel;

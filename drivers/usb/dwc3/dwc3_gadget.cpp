@@ -50,7 +50,7 @@ int dwc3_gadget_pullup(usb_gadget *gadget, int is_on) {
   return -ETIMEDOUT;
 }
 
-// The speed at which to connect: neither the port's wiring nor the functions may ask for more than the other has.
+// Sets the speed at which to connect: the highest one that both the port and the bound functions support.
 void set_speed(dwc3 *dwc) {
   dwc3_speed speed = DWC3_SUPER_SPEED;
   if (dwc->revision >= kRelease220a) {
@@ -219,7 +219,7 @@ struct Speed {
   usb_device_speed speed;
   u16 control_packet;
 };
-// By the controller's code.
+// Indexed by dwc3_speed.
 constexpr Speed kSpeeds[] = {
     {USB_SPEED_HIGH, 64}, {USB_SPEED_FULL, 64}, {USB_SPEED_LOW, 8}, {USB_SPEED_FULL, 64}, {USB_SPEED_SUPER, 512}};
 
@@ -285,7 +285,7 @@ void drain(dwc3 *dwc, uint n) {
   dwc->regs.set(ring.masked(), true);
   for (; count; count -= sizeof(u32)) {
     le32 event;
-    refresh_from_device(buffer.buf + buffer.lpos, sizeof(event));  // more may have come meanwhile
+    refresh_from_device(buffer.buf + buffer.lpos, sizeof(event));  // may have changed since the last refresh
     memcpy(&event, buffer.buf + buffer.lpos, sizeof(event));
     buffer.lpos = (buffer.lpos + sizeof(event)) % DWC3_EVENT_BUFFERS_SIZE;
     dispatch(dwc, event);

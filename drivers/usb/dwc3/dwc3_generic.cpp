@@ -1,4 +1,4 @@
-// The controller itself, below its wrapper: what both roles share, and the driver for the device role.
+// The controller itself, inside its wrapper: what both roles share, and the driver for the device role.
 #include <cstring>
 
 #include "common/console/log.h"
@@ -14,7 +14,7 @@ namespace {
 
 dwc3_glue_data *wrapper_data(const udevice *dev) { return plat<dwc3_glue_data>(dev->parent); }
 
-// Controllers that share their maker's wrapper node have no registers of their own.
+// Nodes with these names have no registers of their own: the controller's are listed in the wrapper's node.
 bool shares_registers(const udevice *dev) { return !strncmp(dev->name, "port", 4) || !strncmp(dev->name, "hub", 3); }
 
 clk *find_reference_clock(const udevice *dev) {
@@ -28,7 +28,7 @@ clk *find_reference_clock(const udevice *dev) {
   return nullptr;
 }
 
-// One SoC family resets its PHY by a line.
+// On one SoC family, a GPIO resets the PHY.
 void pulse_phy_reset(udevice *dev, dwc3_generic_priv *priv) {
   if (!device_is_compatible(dev->parent, "xlnx,zynqmp-dwc3")) return;
   priv->ulpi_reset = devm_gpiod_get_index_optional(dev->parent, "reset", 0, GDF_OUT);
@@ -43,7 +43,7 @@ void pulse_phy_reset(udevice *dev, dwc3_generic_priv *priv) {
 int setup_phys_out_of_reset(udevice *dev, dwc3_generic_priv *priv) {
   bool held = device_is_compatible(dev->parent, "rockchip,rk3399-dwc3");
   if (held) {
-    (void)reset_assert_bulk(&wrapper_data(dev)->resets);  // a PHY that is not held starts as it is
+    (void)reset_assert_bulk(&wrapper_data(dev)->resets);  // not fatal: the PHY is then used without a reset
     udelay(1);
   }
   int error = dwc3_setup_phy(dev, &priv->phys);
@@ -141,7 +141,7 @@ DRIVER(dwc3_generic_peripheral) = {
     .of_to_plat = dwc3_generic_of_to_plat,
     .priv_auto = sizeof(dwc3_generic_priv),
     .plat_auto = sizeof(dwc3_generic_plat),
-    .flags = DRVF_ACTIVE_DMA,  // a script from the host may start a system
+    .flags = DRVF_ACTIVE_DMA,  // a script from the host may start an OS while the gadget is running
 };
 
 }  // namespace tarn

@@ -1,4 +1,4 @@
-// The wrapper: binds the controller in its role, and gives it clocks, resets and a SuperSpeed PHY.
+// The driver of the wrapper: binds the controller in its role, and provides clocks, resets and a SuperSpeed PHY.
 #include "dwc3_glue.h"
 
 #include "common/heap/owner.h"
@@ -9,7 +9,7 @@
 namespace tarn {
 namespace {
 
-// What the wrappers of each maker need; the driver data is the place in this table.
+// What the wrappers of each vendor need, indexed by the driver data.
 enum Glue : ulong { kPlain, kVexa, kTi, kImx8mp, kRockchip };
 constexpr dwc3_glue_ops kGlues[] = {
     {},
@@ -79,7 +79,7 @@ int enable_clocks(udevice *dev, dwc3_glue_data *glue) {
   if (error == -ENOSYS || error == -ENOENT) return 0;
   if (!error) error = clk_enable_bulk(&glue->clks);
   if (error) {
-    free(glue->clks.clks);  // none of them is on
+    free(glue->clks.clks);  // none of them is enabled
     glue->clks = {};
   }
   return error;
@@ -91,7 +91,7 @@ int deassert_resets(udevice *dev, dwc3_glue_data *glue) {
   return error ? error : reset_deassert_bulk(&glue->resets);
 }
 
-// The wrapper's own, or else those of the controller in it.
+// Enables the clocks and deasserts the resets of the wrapper or, if it has none, those of the controller inside it.
 int take_resources(udevice *wrapper, dwc3_glue_data *glue) {
   if (int error = enable_clocks(wrapper, glue)) return error;
   if (int error = deassert_resets(wrapper, glue)) return error;

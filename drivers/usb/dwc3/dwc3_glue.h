@@ -1,5 +1,5 @@
-// A DWC3 controller sits in a wrapper that belongs to the SoC: clocks, resets, and a few bits that differ from maker to
-// maker.
+// A DWC3 controller is embedded in a wrapper that belongs to the SoC: clocks, resets, and a few bits that differ
+// between vendors.
 #pragma once
 
 #include "drivers/clk/clk.h"
@@ -18,9 +18,9 @@ struct dwc3_glue_data {
   fdt_size_t size;
 };
 
-// What a SoC needs beyond that; any slot may be empty.
+// Vendor-specific operations; any of them may be null.
 struct dwc3_glue_ops {
-  // The node on which the controller is bound, when it is no subnode of the wrapper's.
+  // Finds the node to which the controller is bound, if that isn't a subnode of the wrapper's node.
   int (*glue_get_ctrl_dev)(udevice *wrapper, ofnode *node);
   void (*glue_configure)(udevice *wrapper, int index, usb_dr_mode mode);
 };
@@ -38,10 +38,11 @@ struct dwc3_generic_plat {
 struct dwc3_generic_priv {
   dwc3 dwc;
   phy_bulk phys;
-  gpio_desc *ulpi_reset;  // of one SoC family only
+  gpio_desc *ulpi_reset;  // null except on one SoC family
 };
 
-// The controller below a wrapper, whichever role it plays: its node says which, or else the wrapper's.
+// The controller inside a wrapper, for the drivers of both roles. The role is read from the controller's node, or else
+// from the wrapper's.
 usb_dr_mode dwc3_dr_mode(const udevice *dev);
 [[nodiscard]] int dwc3_generic_of_to_plat(udevice *dev);
 [[nodiscard]] int dwc3_generic_probe(udevice *dev, dwc3_generic_priv *priv);

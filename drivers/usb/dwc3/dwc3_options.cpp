@@ -1,4 +1,4 @@
-// What the device tree says about a controller of this kind: its faults, and how its bus and PHY like it.
+// Reads the device-tree options of a DWC3 controller: workarounds for its faults, and settings of its bus and PHYs.
 #include <algorithm>
 
 #include "drivers/core/device_read.h"

@@ -9,8 +9,8 @@ namespace {
 
 struct TiWrapper {
   static constexpr Reg32 utmi{0x84}, utmi_am437x{0x504};
-  static constexpr u32 kSoftwareMode = 1u << 31;  // the levels below come from here, not from the connector
-  static constexpr u32 kLevels = 0x1a;            // power valid, and the session's beginning and end
+  static constexpr u32 kSoftwareMode = 1u << 31;  // set unless "utmi-mode" is 1 and the role isn't fixed
+  static constexpr u32 kLevels = 0x1a;            // to be cleared before the levels of a role are set
   static constexpr u32 kHostLevels = 0x204, kDeviceLevels = 0x216;
 };
 

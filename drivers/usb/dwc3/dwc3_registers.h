@@ -6,7 +6,7 @@
 
 namespace tarn {
 
-// Releases of the controller, as its id register tells them: 0x5533 and the release, with its letter in the last digit.
+// Releases of the controller, as its id register reports them: 0x5533, then the release, such as 183a for 1.83a.
 constexpr u32 kDwc3Id = 0x5533;
 constexpr u32 kRelease183a = 0x5533183a, kRelease187a = 0x5533187a, kRelease188a = 0x5533188a;
 constexpr u32 kRelease190a = 0x5533190a, kRelease194a = 0x5533194a, kRelease210a = 0x5533210a;
@@ -66,7 +66,7 @@ struct Dwc3EventRing {
   constexpr Reg32 address_low() const { return {offset}; }       // GEVNTADRLO
   constexpr Reg32 address_high() const { return {offset + 4}; }  // GEVNTADRHI
   constexpr Reg32 size() const { return {offset + 8}; }          // GEVNTSIZ
-  constexpr Reg32 count() const { return {offset + 12}; }        // GEVNTCOUNT, in bytes; what is written is taken off
+  constexpr Reg32 count() const { return {offset + 12}; }        // GEVNTCOUNT, in bytes; a written value is subtracted
   constexpr Bit<u32> masked() const { return {size(), 31}; }
 };
 
@@ -125,13 +125,13 @@ struct Dwc3EndpointConfig {
 struct dwc3_trb {
   u32 bpl, bph;  // the buffer's address
   u32 size;
-  u32 ctrl;  // written last: it hands the block over
+  u32 ctrl;  // has the bit that hands the block to the controller
 };
 static_assert(sizeof(dwc3_trb) == 16);
 
 struct Dwc3Trb {
   static constexpr Reg32 size{8}, ctrl{12};
-  static constexpr Field length{size, 23, 0}, status{size, 31, 28};  // bytes left, once it is done
+  static constexpr Field length{size, 23, 0}, status{size, 31, 28};  // when done, `length` is what was not transferred
   static constexpr u32 kMissedIsochronous = 1, kSetupPending = 2;
   static constexpr Bit owned_by_hardware{ctrl, 0}, last{ctrl, 1}, chain{ctrl, 2}, continue_on_short{ctrl, 3};
   static constexpr Field type{ctrl, 9, 4};
@@ -152,12 +152,12 @@ enum dwc3_trb_type : u32 {
 struct Dwc3Event {
   static constexpr Reg32 word{0};
   static constexpr Bit of_device{word, 0};
-  // Of an endpoint:
+  // Events of an endpoint:
   static constexpr Field endpoint{word, 5, 1}, kind{word, 9, 6}, status{word, 15, 12}, parameters{word, 31, 16};
   static constexpr Bit bus_error{word, 12};
   static constexpr u32 kTransferComplete = 1, kTransferInProgress = 2, kTransferNotReady = 3, kStream = 6;
   static constexpr u32 kWantsData = 1, kWantsStatus = 2;  // `status` of kTransferNotReady on endpoint 0
-  // Of the device:
+  // Events of the device:
   static constexpr Field source{word, 7, 1}, type{word, 11, 8}, link{word, 19, 16};
   static constexpr u32 kDisconnect = 0, kReset = 1, kConnectDone = 2, kLinkChange = 3, kWakeup = 4;
   static constexpr u32 kHibernationRequest = 5;

@@ -1,5 +1,6 @@
-// Requests on their way through the controller. It asks for data when the host does; then the oldest request gets a
-// transfer block and a transfer is started with it. Only isochronous endpoints have several blocks with the controller.
+// Transfers on all endpoints except the control endpoint. When the host wants to transfer data, the controller reports
+// that; the oldest request then gets a transfer block, and a transfer is started with it. Only isochronous endpoints
+// give the controller several blocks at a time.
 #include "common/console/log.h"
 #include "common/panic/bug.h"
 #include "common/time/timing.h"
@@ -19,7 +20,8 @@ void move_to(list_head *list, dwc3_request *req) {
 
 u32 next_slot(u32 slot) { return slot + 1 == kLinkSlot ? 0 : slot + 1; }
 
-// The slot for the next request: always the first one, or the next of an isochronous endpoint's ring.
+// Finds the slot for the next request: the next one in the ring of an isochronous endpoint, otherwise always the first
+// one. Returns false if the ring is full.
 bool take_slot(dwc3_ep *dep, bool starting, u32 *slot) {
   if (!is_isochronous(dep)) {
     *slot = 0;
@@ -45,7 +47,7 @@ void dwc3_prepare_trbs(dwc3_ep *dep, bool starting) {
   if (!req || !take_slot(dep, starting, &slot)) return;
   move_to(&dep->req_queued, req);
   req->trb = &dep->trb_pool[slot];
-  refresh_from_device(req->trb, sizeof(*req->trb));  // its neighbours may be in use
+  refresh_from_device(req->trb, sizeof(*req->trb));  // the controller may have changed other blocks in its cache line
   *req->trb = {.bpl = u32(req->request.dma),
                .bph = u32(u64(req->request.dma) >> 32),
                .size = Dwc3Trb::length(req->request.length),
@@ -65,7 +67,7 @@ int __dwc3_gadget_kick_transfer(dwc3_ep *dep, u32 argument, bool start_new) {
   u32 update = Dwc3Command::with_argument(Dwc3Command::kUpdateTransfer, argument);
   int error = start_new ? dwc3_start_transfer(dep, req->trb, argument)
                         : dwc3_send_gadget_ep_cmd(dep->dwc, dep->number, update, {});
-  // Whoever queued the request may be in the middle of it, and hears of this from the next pass over the events.
+  // The caller may still be queueing the request, so it isn't given back here but by dwc3_return_failed_requests().
   if (error) dep->dwc->failed_starts |= 1u << dep->number;
   return error;
 }
@@ -94,7 +96,7 @@ void finish_request(dwc3_ep *dep, dwc3_request *req, u32 event) {
   dwc3_gadget_giveback(dep, req, Dwc3Event::bus_error.in(event) ? -ECONNRESET : 0);
 }
 
-// With nothing left to send, an isochronous stream begins anew with the next request.
+// Ends an isochronous stream that has run out of blocks. The next request starts a new one.
 void end_isochronous_stream(dwc3_ep *dep) {
   if (list_empty(&dep->request_list)) {
     dep->flags = EP_PENDING_REQUEST | EP_ENABLED;
@@ -182,7 +184,7 @@ int dwc3_gadget_ep_dequeue(usb_ep *ep, usb_request *request) {
     for (usb_request &queued : list_range<&usb_request::list>(list)) {
       if (&queued != request) continue;
       if (dep->number == 0) {
-        // Whichever direction it went.
+        // The transfer may be running in either direction.
         dwc3_stop_active_transfer(dwc, 0);
         dwc3_stop_active_transfer(dwc, 1);
       } else if (list == &dep->req_queued) {

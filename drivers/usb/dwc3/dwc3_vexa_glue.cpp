@@ -1,4 +1,4 @@
-// The SoC's wrapper: the system controller has to know whether the port has SuperSpeed wires.
+// The wrapper of this SoC: the system controller must be told whether the port supports SuperSpeed.
 #include "common/console/log.h"
 #include "devicetree/ofnode.h"
 #include "drivers/core/device.h"
@@ -10,12 +10,12 @@ namespace tarn {
 namespace {
 
 struct Usb3DualRole {
-  static constexpr Reg32 control{0};  // at the place that the device tree names
+  static constexpr Reg32 control{0};  // at the offset given in the device tree
   static constexpr Field usb2_only{control, 4, 3};
   static constexpr u32 kUsb2Only = 3;
 };
 
-// The controller takes the new setting out of its reset.
+// The controller reads the new setting when it leaves reset.
 void pulse_resets(udevice *wrapper) {
   auto *glue = plat<dwc3_glue_data>(wrapper);
   if (int error = reset_assert_bulk(&glue->resets)) {

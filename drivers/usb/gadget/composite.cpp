@@ -39,7 +39,8 @@ int allocate_control_request(usb_composite_dev *cdev) {
   return 0;
 }
 
-// The request may still wait for a host that has gone. Whoever had it must not hear of that any more.
+// The request may still be queued if the host has disconnected. Its callback is replaced first, so that the function
+// that queued the request isn't called any more.
 void free_control_request(usb_composite_dev *cdev) {
   usb_request *req = cdev->req;
   if (!req) return;
@@ -65,7 +66,7 @@ void composite_unbind(usb_gadget *gadget) {
   composite = nullptr;
 }
 
-// Hosts that look for it learn of the interfaces by a descriptor of their own.
+// Prepares the OS string descriptor, a signature and the code of a vendor request, which some hosts ask for.
 void prepare_os_string(usb_composite_dev *cdev) {
   if (!cdev->use_os_string) return;
   constexpr char kSignature[] = "MSFT100";

@@ -16,10 +16,10 @@ struct usb_string {
 
 struct usb_gadget_strings {
   u16 language;         // LANGID
-  usb_string *strings;  // ended by an entry without text
+  usb_string *strings;  // ends with an entry whose `s` is null
 };
 
-// A list of descriptors of whatever type, ended by a null pointer.
+// A list of descriptors of any type, ended by a null pointer.
 using usb_descriptor_list = const void *const *;
 inline const usb_descriptor_header *header_of(const void *descriptor) {
   return static_cast<const usb_descriptor_header *>(descriptor);
@@ -37,15 +37,16 @@ constexpr usb_endpoint_descriptor usb_bulk_endpoint(u8 direction, u16 packet, u8
 struct usb_function {
   const char *name;
   usb_gadget_strings *const *strings;  // ended by a null pointer; may be null
-  // For each speed: the interface, its endpoints, and so on. Null: not for this speed.
+  // The descriptors for each speed: the interface, its endpoints, and so on. Null if the function doesn't support the
+  // speed.
   usb_descriptor_list descriptors;  // full speed
   usb_descriptor_list hs_descriptors;
   usb_descriptor_list ss_descriptors;
   usb_configuration *config;
-  // 0 or a negative error. `set_alt` and `disable` are required.
+  // `set_alt` and `disable` are required, the others are optional. Negative results are errors.
   int (*bind)(usb_configuration *config, usb_function *f);
   void (*unbind)(usb_configuration *config, usb_function *f);
-  int (*set_alt)(usb_function *f, uint interface, uint alt);  // the host chose the configuration or a setting
+  int (*set_alt)(usb_function *f, uint interface, uint alt);  // the host selects a configuration or alternate setting
   int (*get_alt)(usb_function *f, uint interface);
   void (*disable)(usb_function *f);
   int (*setup)(usb_function *f, const devrequest *ctrl);
@@ -59,7 +60,7 @@ constexpr int MAX_CONFIG_INTERFACES = 16;
 
 struct usb_configuration {
   usb_gadget_strings *const *strings;
-  usb_descriptor_list descriptors;  // put before those of the functions
+  usb_descriptor_list descriptors;  // sent before those of the functions
   int (*bind)(usb_configuration *config);
   void (*unbind)(usb_configuration *config);
   int (*setup)(usb_configuration *config, const devrequest *ctrl);
@@ -68,7 +69,7 @@ struct usb_configuration {
   list_head list;
   list_head functions;
   u8 next_interface_id;
-  // Some function has descriptors for this speed.
+  // Whether any function has descriptors for this speed.
   bool highspeed : 1;
   bool fullspeed : 1;
   bool superspeed : 1;
@@ -90,8 +91,8 @@ struct usb_composite_driver {
 // The gadget while it is bound to a controller.
 struct usb_composite_dev {
   usb_gadget *gadget;
-  // For the answers of endpoint 0: `buf` holds `bufsiz` bytes. Its completion, `zero` and `length` are set anew before
-  // each control request is handled.
+  // The request for answers on endpoint 0; its buffer has `bufsiz` bytes. Its `complete`, `zero` and `length` are reset
+  // before each control request is handled.
   usb_request *req;
   u32 bufsiz;
   usb_configuration *config;  // chosen by the host, or null
@@ -113,26 +114,28 @@ void usb_composite_unregister(usb_composite_driver *driver);
 
 [[nodiscard]] int usb_add_config(usb_composite_dev *cdev, usb_configuration *config);
 [[nodiscard]] int usb_add_function(usb_configuration *config, usb_function *f);
-// These give out the next number, or -ENODEV when there is none left.
+// These return the next free number, or -ENODEV if there is none left.
 [[nodiscard]] int usb_interface_id(usb_configuration *config, usb_function *f);
 [[nodiscard]] int usb_string_id(usb_composite_dev *cdev);
-// A free endpoint that suits the full-speed descriptor, whose address and packet size are completed. Null when there is
-// none. It is yours once you set its `driver_data`.
+// Returns a free endpoint that suits the full-speed descriptor, or null if there is none. Sets the descriptor's address
+// and, for bulk endpoints, its packet size. The caller claims the endpoint by setting its `driver_data`.
 usb_ep *usb_ep_autoconfig(usb_gadget *gadget, usb_endpoint_descriptor *desc);
-// For a function with a descriptor of it for each speed, the slowest first; all get its address. Null: none is left.
+// Claims an endpoint for `owner`. `descriptors` describes it for each speed, the slowest first; all of them get its
+// address. Returns null if there is no suitable endpoint left.
 usb_ep *usb_claim_endpoint(usb_gadget *gadget, std::span<usb_endpoint_descriptor> descriptors, void *owner);
 void usb_ep_autoconfig_reset(usb_gadget *gadget);
 
 // --- Answering control requests ---
 
-// Sends the first bytes of the control request's buffer, and no more than the host has asked for.
+// Answers with the first `length` bytes of the control request's buffer, but no more than the host has asked for.
 [[nodiscard]] int composite_answer(usb_composite_dev *cdev, const devrequest *ctrl, int length);
 
 // --- Descriptors ---
 
-// Bytes copied, or -EINVAL when they don't fit.
+// Copies descriptors to `buf`. Returns their total size, or -EINVAL if they don't fit.
 [[nodiscard]] int usb_descriptor_fillbuf(ByteSpan buf, usb_descriptor_list src);
-// The string descriptor's length, or -EINVAL. Id 0 gives the table's language. `buf` holds 256 bytes.
+// Writes the string descriptor for `id` to `buf`, which must have 256 bytes; id 0 gives the table's language. Returns
+// the descriptor's length, or -EINVAL.
 [[nodiscard]] int usb_gadget_get_string(const usb_gadget_strings *table, int id, u8 *buf);
 
 }  // namespace tarn

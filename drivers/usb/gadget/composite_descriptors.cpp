@@ -1,4 +1,4 @@
-// How a composite gadget describes itself, at the speed at which it runs.
+// The descriptors of a composite gadget, for the speed at which it runs.
 #include <algorithm>
 #include <cstring>
 
@@ -11,7 +11,7 @@ namespace {
 constexpr u16 kUsb20 = 0x0200, kUsb31 = 0x0310;
 constexpr u8 kSuperSpeedPacketExponent = 9;
 
-// The binary object store: capabilities that a device has beyond its speed.
+// The binary device object store (BOS) lists further capabilities of a device.
 struct usb_bos_descriptor {
   u8 bLength, bDescriptorType;
   le16 wTotalLength;
@@ -42,8 +42,8 @@ usb_device_speed other_speed(usb_device_speed speed) {
   return speed == USB_SPEED_HIGH ? USB_SPEED_FULL : USB_SPEED_HIGH;
 }
 
-// Visits the configurations with descriptors for the speed until `visit` returns false. The one that brings the
-// description for special hosts comes first.
+// Visits the configurations that support the speed until `visit` returns false: first `os_desc_config`, the one that
+// was added last, then the others.
 template <class Visit>
 void for_each_configuration(usb_composite_dev *cdev, usb_device_speed speed, Visit visit) {
   usb_configuration *first = cdev->os_desc_config;

@@ -6,10 +6,10 @@
 namespace tarn {
 
 [[nodiscard]] int composite_setup(usb_gadget *gadget, const devrequest *ctrl);
-// The completion of the control request while nobody has set another.
+// The default callback of the control request; does nothing.
 void composite_setup_complete(usb_ep *ep, usb_request *req);
 
-// Takes up the configuration with that number; 0 leaves the present one.
+// Activates the configuration with that number; 0 only deactivates the current one.
 [[nodiscard]] int set_config(usb_composite_dev *cdev, uint number);
 
 // These write into the control request's buffer and return the length of the answer or a negative error.
@@ -25,10 +25,10 @@ inline usb_descriptor_list function_descriptors(const usb_function *f, usb_devic
   return speed >= USB_SPEED_SUPER ? f->ss_descriptors : speed == USB_SPEED_HIGH ? f->hs_descriptors : f->descriptors;
 }
 
-// The place of an endpoint in usb_function::endpoints.
+// The bit for an endpoint in usb_function::endpoints.
 constexpr u32 endpoint_bit(u8 address) { return 1u << ((address & 0x80) >> 3 | (address & 0x0f)); }
 
-// A device must not claim that it needs no power at all.
+// The value for bMaxPower. It is at least 1, because a device must not claim that it needs no power at all.
 inline u8 power_units(const usb_configuration *config) { return config->bMaxPower ? config->bMaxPower : 1; }
 
 }  // namespace tarn

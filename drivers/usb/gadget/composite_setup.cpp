@@ -58,7 +58,7 @@ usb_function *addressed_function(const usb_composite_dev *cdev, const devrequest
   switch (ctrl->requesttype & USB_RECIP_MASK) {
     case USB_RECIP_INTERFACE: return addressed_interface(cdev, ctrl);
     case USB_RECIP_ENDPOINT: return owner_of_endpoint(cdev, ctrl->index & 0xff);
-    // Some hosts send requests of an interface to the device.
+    // Some hosts send requests for the interface to the device. With a single interface it is clear which one is meant.
     case USB_RECIP_DEVICE: return cdev->config->next_interface_id == 1 ? addressed_interface(cdev, ctrl) : nullptr;
     default: return nullptr;
   }

@@ -1,4 +1,4 @@
-// String descriptors: UTF-16 texts by id, in the languages that the gadget and its functions bring.
+// String descriptors: UTF-16 strings by id, in the languages that the gadget and its functions provide.
 #include <cstring>
 
 #include "common/text/charset.h"

@@ -1,5 +1,5 @@
-// Which of a controller's endpoints a function gets. The names tell what an endpoint can do: "ep1in", "ep2out",
-// "ep-a" (any number), "ep3-bulk", "ep4in-iso".
+// Chooses the controller's endpoints for functions. The names tell what an endpoint can do: "ep1in", "ep2out", "ep-a"
+// (any number), "ep3-bulk", "ep4in-iso".
 #include <algorithm>
 #include <cstring>
 #include <string_view>
@@ -14,9 +14,9 @@ constexpr u16 kPacketSize = 0x7ff, kHighBandwidth = 0x1800;
 constexpr u16 kFullSpeedBulkPacket = 64, kFullSpeedInterruptPacket = 64, kFullSpeedIsochronousPacket = 1023;
 constexpr int kLastEndpoint = 15;
 
-int epnum;  // of the endpoints that leave their number open
+int epnum;  // the last number given to an endpoint whose name has none
 
-// The transfer type that a name ends in, as "bulk" in "ep3-bulk".
+// Whether the suffix of an endpoint's name, such as "bulk" in "ep3-bulk", allows the transfer type.
 bool type_suits(std::string_view suffix, usb_endpoint_type type) {
   switch (type) {
     case USB_ENDPOINT_XFER_BULK: return suffix[0] == 'b';
@@ -61,7 +61,7 @@ bool ep_matches(usb_gadget *gadget, usb_ep *ep, usb_endpoint_descriptor *desc) {
   return !gadget->ops->ep_conf || gadget->ops->ep_conf(gadget, ep, desc) == 0;
 }
 
-// This controller's endpoints are all alike; fixed ones keep the numbers that hosts have come to know.
+// All endpoints of the DWC3 controller are alike. Preferring certain ones keeps the numbers that hosts are used to.
 const char *preferred_endpoint(const usb_gadget *gadget, const usb_endpoint_descriptor *desc) {
   if (strcmp(gadget->name, "dwc3-gadget")) return "";
   switch (usb_endpoint_xfer_type(desc)) {

@@ -1,6 +1,6 @@
 // The board as a USB device: what a device controller offers (endpoints, and requests that move data through them) and
-// what it tells the gadget driver that is bound to it. There are no interrupts: every callback runs inside
-// usb_gadget_handle_interrupts(), which whoever runs a gadget calls in a loop.
+// what it tells the gadget driver that is bound to it. There are no interrupts: events are handled inside
+// usb_gadget_handle_interrupts(), which the code that runs a gadget must call in a loop.
 #pragma once
 
 #include "drivers/usb/usb.h"
@@ -25,17 +25,17 @@ enum usb_device_state : int {
   USB_STATE_SUSPENDED,
 };
 
-// A transfer. The buffer begins on a cache line, and all its last line belongs to it; the controller may fill an OUT
-// buffer up to the next whole packet.
+// A transfer. The buffer must start on a cache line and share its last line with no other data. The controller may
+// write to an OUT buffer beyond `length`, up to the end of the last packet.
 struct usb_request {
   void *buf;
   u32 length;
-  ulong dma;  // the buffer as the controller sees it, while the request is with it
+  ulong dma;  // the buffer's address for the controller, set by usb_gadget_map_request()
   bool no_interrupt : 1;
-  bool zero : 1;  // a zero-length packet ends an IN transfer of whole packets
+  bool zero : 1;  // end an IN transfer of whole packets with a zero-length packet
   void (*complete)(usb_ep *ep, usb_request *req);
   void *context;
-  list_head list;  // the controller's
+  list_head list;  // for the controller driver
   int status;      // 0 or a negative error; -EINPROGRESS while queued
   u32 actual;      // bytes moved
 };
@@ -53,12 +53,12 @@ struct usb_ep_ops {
 
 struct usb_ep {
   void *driver_data;  // not null: claimed by a function
-  const char *name;   // such as "ep1in"; a controller may append the transfer type while it is enabled
+  const char *name;   // such as "ep1in"; the controller may append the type of an enabled endpoint
   const usb_ep_ops *ops;
   list_head ep_list;
   u16 maxpacket;
   u8 maxburst;
-  const usb_endpoint_descriptor *desc;  // while it is enabled
+  const usb_endpoint_descriptor *desc;  // null while the endpoint is disabled
 };
 
 // How long the controller needs to leave the power-saving link states, in microseconds.
@@ -67,7 +67,7 @@ struct usb_dcd_config_params {
   u16 bU2DevExitLat;
 };
 
-// Any slot may be empty.
+// The operations of a device controller. Any of them may be null.
 struct usb_gadget_ops {
   int (*get_frame)(usb_gadget *gadget);
   int (*wakeup)(usb_gadget *gadget);
@@ -92,16 +92,16 @@ struct usb_gadget {
   bool is_dualspeed;
   const char *name;
   struct device {
-    udevice *parent;    // the controller's
-    void *driver_data;  // the gadget driver's
+    udevice *parent;    // the controller
+    void *driver_data;  // for the gadget driver
   } dev;
 };
 
 inline auto endpoints(const usb_gadget *gadget) { return list_range<&usb_ep::ep_list>(&gadget->ep_list); }
 inline bool gadget_is_superspeed(const usb_gadget *gadget) { return gadget->max_speed > USB_SPEED_WIRELESS; }
 
-// What answers the host. The result of `setup` for a control request: 0 or more when it was answered, a negative error
-// to stall it, or USB_GADGET_DELAYED_STATUS.
+// A gadget driver, which answers the host. `setup` handles a control request: it returns 0 or more if it has answered,
+// a negative error to stall the request, or USB_GADGET_DELAYED_STATUS.
 struct usb_gadget_driver {
   const char *function;
   usb_device_speed speed;  // the highest that it supports
@@ -117,13 +117,13 @@ struct usb_gadget_driver {
 // The status stage waits until the function queues a request on endpoint 0.
 constexpr int USB_GADGET_DELAYED_STATUS = 0x7fff;
 
-// --- For those who run a gadget: the controllers by their index, 0 to 3 ---
+// --- For code that runs a gadget; controllers are identified by their index, 0 to 3 ---
 
 [[nodiscard]] int usb_gadget_initialize(int index);
 int usb_gadget_release(int index);
-// Handles what has happened since the last call.
+// Handles the events since the last call.
 int usb_gadget_handle_interrupts(int index);
-// The controller driver's part of it.
+// Implemented by the controller driver, for usb_gadget_handle_interrupts().
 int dm_usb_gadget_handle_interrupts(udevice *dev);
 
 // --- For gadget drivers ---

@@ -1,4 +1,4 @@
-// The device controllers, and which gadget driver each of them serves.
+// The device controllers, and the gadget driver that is bound to each of them.
 #include <algorithm>
 
 #include "common/console/console.h"

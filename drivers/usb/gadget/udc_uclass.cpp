@@ -1,4 +1,4 @@
-// The class of device controllers, which their users hold by index.
+// The class of device controllers, which callers identify by index.
 #include "common/console/log.h"
 #include "drivers/core/device.h"
 #include "drivers/usb/gadget/gadget.h"

@@ -29,7 +29,7 @@ void for_each_port(const ehci_ctrl *ctrl, Change change) {
   }
 }
 
-// Ports that an earlier boot stage has put to sleep would not notice the reset.
+// Resumes ports that an earlier boot stage has suspended: they would not notice the reset.
 void resume_ports(const ehci_ctrl *ctrl) {
   bool any = false;
   for_each_port(ctrl, [&any](u32 value) {
@@ -83,8 +83,8 @@ void run(const ehci_ctrl *ctrl) {
   constexpr u32 kOff = Regs::light_reset | Regs::doorbell | Regs::async_enable | Regs::periodic_enable | Regs::reset;
   Mmio regs = ctrl->hcor;
   regs.write(Regs::command, (regs.read(Regs::command) & ~kOff) | Regs::run);
-  regs.write(Regs::config_flag, 1);  // all ports are ours
-  regs.read(Regs::command);          // the writes have arrived
+  regs.write(Regs::config_flag, 1);  // all ports belong to this controller, not to its companion
+  regs.read(Regs::command);          // make sure that the writes have arrived
   mdelay(5);
   u32 version = ctrl->hccr.get(EhciCapability::interface_version);
   printf("USB EHCI %x.%02x\n", version >> 8, version & 0xff);
@@ -173,9 +173,9 @@ bool ehci_shutdown(ehci_ctrl *ctrl) {
 
 void ehci_deregister(udevice *dev) {
   auto *ctrl = priv<ehci_ctrl>(dev);
-  // What doesn't stop by itself is reset, for its memory will belong to others.
+  // A controller that doesn't stop must be reset, because its memory is about to be freed.
   if (!ehci_shutdown(ctrl) && !reset_controller(ctrl)) return;
-  refresh_from_device(&ctrl->qh_list, 3 * sizeof(QH));  // whoever gets our memory next finds it clean
+  refresh_from_device(&ctrl->qh_list, 3 * sizeof(QH));  // leave no stale cache lines to the memory's next owner
   free(ctrl->periodic_list);
   ctrl->periodic_list = nullptr;
 }

@@ -30,11 +30,11 @@ struct EhciPort {
       overcurrent{reg, 4}, overcurrent_change{reg, 5}, force_resume{reg, 6}, suspended{reg, 7}, reset{reg, 8},
       power{reg, 12}, owner{reg, 13};
   static constexpr Field line{reg, 11, 10}, test{reg, 19, 16};
-  static constexpr u32 changes = connect_change | enable_change | overcurrent_change;  // cleared by writing them
+  static constexpr u32 changes = connect_change | enable_change | overcurrent_change;  // cleared by writing 1
   static constexpr u32 low_speed_line = 1;
 };
 
-// Links between records: an address with the kind of record, or the end.
+// Flags in the links between records: the end of a list, or the type of the next record.
 constexpr u32 kEhciTerminate = 1, kEhciQueueHead = 1 << 1;
 
 // The token of a transfer descriptor.
@@ -74,7 +74,7 @@ static_assert(sizeof(QH) == 128);
 struct ehci_ctrl {
   QH qh_list;       // head of the asynchronous list; it carries no data
   QH transfer;      // the endpoint of the transfer under way
-  QH interrupt;     // every frame begins with it; behind it are the endpoints of interrupt transfers
+  QH interrupt;     // every frame begins with it, followed by the endpoints of interrupt transfers
   Mmio hccr, hcor;  // capability and operational registers
   int rootdev;      // address of the root hub; 0 until it has one
   u16 portreset;    // ports that have finished a reset, as bits
@@ -89,8 +89,8 @@ struct ehci_ctrl {
 [[nodiscard]] int ehci_register(udevice *dev, ulong capability_base);
 void ehci_deregister(udevice *dev);
 bool ehci_shutdown(ehci_ctrl *ctrl);
-// Waits until the register has the bits of `mask` as in `expected`; gives up after `count` reads, or when the
-// controller is gone.
+// Waits until the register's bits in `mask` equal `expected`. Returns false after `count` reads, or if the controller
+// is gone.
 [[nodiscard]] bool ehci_handshake(Mmio regs, const Reg32 &reg, u32 mask, u32 expected, int count);
 
 [[nodiscard]] int ehci_submit_async(ehci_ctrl *ctrl, usb_device *udev, usb_pipe pipe, void *buffer, int length,
@@ -106,7 +106,7 @@ int ehci_destroy_int_queue(udevice *bus, usb_device *udev, int_queue *queue);
 [[nodiscard]] int ehci_submit_int_msg(udevice *bus, usb_device *udev, usb_pipe pipe, void *buffer, int length,
                                       int interval, bool nonblock);
 
-// Parts of every transfer.
+// Shared by all types of transfers.
 inline u32 ehci_packet_size(const usb_device *udev, usb_pipe pipe) { return usb_maxpacket(udev, pipe) & 0x7ff; }
 void ehci_set_buffer(qTD *td, u32 address);
 void ehci_fill(QH *qh, const usb_device *udev, usb_pipe pipe, const qTD *first);

@@ -1,5 +1,5 @@
-// Interrupt transfers of an EHCI controller. Every frame begins with their endpoints, so that the interval asked for is
-// undercut.
+// Interrupt transfers of an EHCI controller. Their endpoints are polled in every frame, which may be more often than
+// requested.
 #include <utility>
 
 #include "common/text/format.h"
@@ -12,7 +12,7 @@ namespace tarn {
 struct ehci_int_queue : int_queue {
   HeapPtr<QH> qh;
   HeapPtr<qTD> tds;
-  ehci_int_queue *following;  // in each frame
+  ehci_int_queue *following;  // the next one in each frame
 };
 
 namespace {
@@ -32,7 +32,7 @@ void link(QH *qh, u32 following) {
   clean_for_device(qh, sizeof *qh);
 }
 
-// The schedule must stand still.
+// Links the endpoints of all queues into the schedule, which must be stopped.
 void link_all(ehci_ctrl *ctrl) {
   QH *last = &ctrl->interrupt;
   for (ehci_int_queue *queue = ctrl->queues; queue; queue = queue->following) {
@@ -102,7 +102,7 @@ int ehci_destroy_int_queue(udevice *bus, usb_device *, int_queue *base) {
   ObjectPtr<ehci_int_queue> queue{static_cast<ehci_int_queue *>(base)};
   if (!switch_periodic(ctrl->hcor, false)) {
     printf("Timeout destroying interrupt endpoint queue\n");
-    queue.release();  // the controller may still follow the links: the memory is lost to it
+    queue.release();  // leak the memory: the controller may still follow the links
     return -ETIMEDOUT;
   }
   ehci_int_queue **place = &ctrl->queues;

@@ -19,7 +19,7 @@ class RootHub {
  public:
   RootHub(ehci_ctrl *ctrl, const devrequest &setup) : ctrl_{ctrl}, setup_{setup} {}
 
-  // Returns an error that is more than a stall.
+  // Returns 0 if the request was answered or stalled, else a negative error.
   int answer(RootHubAnswer *answer) {
     if ((setup_.requesttype & USB_TYPE_CLASS) && (setup_.requesttype & USB_RECIP_MASK) == USB_RECIP_OTHER)
       return answer_for_port(answer);
@@ -59,7 +59,7 @@ class RootHub {
       case hub_request(USB_RT_PORT, USB_REQ_CLEAR_FEATURE): clear_feature(answer); break;
       default: answer->stalled = true;
     }
-    ctrl_->hcor.read(EhciRegisters::command);  // the write has arrived
+    ctrl_->hcor.read(EhciRegisters::command);  // make sure that the write has arrived
     return result;
   }
 
@@ -80,7 +80,7 @@ class RootHub {
     return {u16(status | USB_PORT_STAT_HIGH_SPEED), u16(change | reset_change)};
   }
 
-  // The bits that report changes are cleared by writing them, so they never go back by accident.
+  // The register without the bits that report changes: writing them back would clear them.
   u32 value() const { return port_.read(EhciPort::reg) & ~EhciPort::changes; }
   void write(u32 value) const { port_.write(EhciPort::reg, value); }
 
@@ -118,7 +118,7 @@ class RootHub {
       return 0;
     }
     u32 after = value();
-    // Only high-speed devices enable the port.
+    // The port is only enabled for high-speed devices.
     if ((after & EhciPort::connected) && !(after & EhciPort::enabled)) return hand_over();
     if (after & EhciPort::enabled) ctrl_->portreset |= u16(1u << index_);
     return 0;

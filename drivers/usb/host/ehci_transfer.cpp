@@ -1,4 +1,5 @@
-// Control and bulk transfers: a queue head in the asynchronous list, behind which the descriptors of one transfer wait.
+// Control and bulk transfers of an EHCI controller: a queue head in the asynchronous list, with the descriptors of one
+// transfer.
 #include <algorithm>
 
 #include "common/text/format.h"
@@ -11,15 +12,15 @@ namespace {
 
 using Regs = EhciRegisters;
 
-// How many bytes from an address on the pages of one descriptor cover.
+// How many bytes one descriptor can cover, starting at `address`.
 u32 covered_from(u32 address) { return qTD::kPages * qTD::kPage - address % qTD::kPage; }
 
-// The descriptors of one transfer: setup packet, data and status, or data alone. One that is never active ends the
-// chain.
+// The descriptors of one transfer: setup packet, data and status, or data alone. The chain ends with a descriptor that
+// is never active.
 class Chain {
  public:
   Chain(int length, u32 packet, bool control) : control_{control} {
-    constexpr u32 kSurelyCovered = (qTD::kPages - 1) * qTD::kPage;  // the first page may be used from its end
+    constexpr u32 kSurelyCovered = (qTD::kPages - 1) * qTD::kPage;  // the data may start at the end of the first page
     tds_ = dma_zeroed<qTD>(length / (kSurelyCovered - packet) + 4);
   }
   ~Chain() {
@@ -32,7 +33,7 @@ class Chain {
 
   void add_data(u32 address, u32 size, bool in, u32 packet) {
     data_begin_ = count_;
-    bool toggle = control_;  // counts in control transfers alone
+    bool toggle = control_;  // ignored except in control transfers
     do {
       u32 covered = covered_from(address);
       u32 bytes = size <= covered ? size : covered - covered % packet;
@@ -46,7 +47,8 @@ class Chain {
 
   void add_status(bool in) { add(0, 0, in ? kEhciIn : kEhciOut, EhciToken::toggle); }
 
-  // After a short packet the data is over: on to the status, or to the end.
+  // Links the descriptors. After a short packet the controller skips the remaining data descriptors and continues with
+  // the status, or at the end.
   void close() {
     qTD *end = &tds_[count_];
     end->next = end->alternate = kEhciTerminate;
@@ -59,7 +61,8 @@ class Chain {
     clean_for_device(tds_.get(), (count_ + 1) * sizeof(qTD));
   }
 
-  // Whether the controller has nothing more to do here. Looks only at the descriptor that is next.
+  // Whether the controller has finished the transfer, successfully or not. Continues at the descriptor where the last
+  // call stopped.
   bool is_done() {
     while (current_ < count_) {
       refresh_from_device(&tds_[current_], sizeof(qTD));
@@ -82,7 +85,7 @@ class Chain {
     return left;
   }
 
-  // The controller may still follow the links: the memory is lost to it.
+  // Leaks the memory, because the controller may still follow the links.
   void abandon() { tds_.release(); }
 
  private:
@@ -98,7 +101,7 @@ class Chain {
   u32 result_ = 0;
 };
 
-// Whom the transfer addresses; for slower devices also the hub that translates.
+// Sets the addressed device and endpoint and, for slower devices, the hub and port that translate the transfer.
 void address_endpoint(QH *qh, const usb_device *udev, usb_pipe pipe) {
   bool high = udev->speed == USB_SPEED_HIGH;
   u32 speed = high ? 2 : udev->speed == USB_SPEED_LOW ? 1 : 0;
@@ -138,7 +141,8 @@ void link(ehci_ctrl *ctrl, const usb_device *udev, usb_pipe pipe, const qTD *fir
   clean_for_device(&ctrl->qh_list, sizeof ctrl->qh_list);
 }
 
-// Returns whether the controller has surely let go of the transfer.
+// Returns whether the controller is certain not to access the transfer any more. `answered` tells whether it has
+// confirmed that itself.
 bool unlink(ehci_ctrl *ctrl, bool *answered) {
   Mmio regs = ctrl->hcor;
   refresh_from_device(&ctrl->qh_list, sizeof ctrl->qh_list);
@@ -165,7 +169,8 @@ bool wait_for(Chain *chain, usb_pipe pipe) {
   return true;
 }
 
-// Runs what the chain holds. Returns whether the controller did its part, be the result good or bad.
+// Runs the transfer in `chain`. Returns whether the controller worked properly, whatever the result of the transfer.
+// `done` tells whether the transfer has ended.
 bool run(ehci_ctrl *ctrl, usb_device *udev, usb_pipe pipe, Chain *chain, bool *done) {
   Mmio regs = ctrl->hcor;
   link(ctrl, udev, pipe, chain->first());
@@ -212,7 +217,7 @@ void ehci_fill(QH *qhp, const usb_device *udev, usb_pipe pipe, const qTD *first)
   address_endpoint(&qh, udev, pipe);
   qh.overlay.next = address_for_device(first);
   qh.overlay.alternate = kEhciTerminate;
-  // Endpoints go on with the toggle that they had; only a control transfer begins anew.
+  // Endpoints keep their data toggle between transfers. Only control transfers set it in their descriptors.
   if (pipe.type() == PIPE_CONTROL) qh.characteristics = qh.characteristics | QH::toggle_from_qtd;
   else qh.overlay.token = EhciToken::toggle(usb_gettoggle(udev, pipe));
 }

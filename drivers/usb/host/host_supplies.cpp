@@ -22,7 +22,7 @@ int start_clocks(udevice *dev, clk_bulk *clocks) {
   err = clk_enable_bulk(clocks);
   if (!err) return 0;
   dev_err(dev, "Failed to enable clocks (err=%d)\n", err);
-  free(clocks->clks);  // none of them is on
+  free(clocks->clks);  // none of them is enabled
   *clocks = {};
   return err;
 }

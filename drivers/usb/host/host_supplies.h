@@ -11,15 +11,16 @@ struct usb_host_supplies {
   clk_bulk clocks;
   reset_ctl_bulk resets;
   struct phy phy;
-  udevice *vbus_supply;  // power for the devices on the bus, or none
+  udevice *vbus_supply;  // power for the devices on the bus, or null
 };
 
-// Starts a controller with all that it needs. After a failure everything is off again.
+// Turns on everything that a controller needs, and calls `start` with its register address. If that fails, everything
+// is turned off again.
 [[nodiscard]] int usb_host_start(udevice *dev, usb_host_supplies *supplies, int (*start)(udevice *dev, ulong base));
-// Turns off all that it can, and says what it can't.
+// Turns everything off. Prints errors and continues.
 void usb_host_power_down(udevice *dev, usb_host_supplies *supplies);
 
-// Clocks and resets alone; either may be missing. After a failure, too, they are to be put to sleep.
+// Clocks and resets only; either may be missing. Call usb_host_put_to_sleep() even if usb_host_wake() has failed.
 [[nodiscard]] int usb_host_wake(udevice *dev, clk_bulk *clocks, reset_ctl_bulk *resets);
 void usb_host_put_to_sleep(udevice *dev, clk_bulk *clocks, reset_ctl_bulk *resets);
 

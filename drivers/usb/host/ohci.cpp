@@ -41,7 +41,7 @@ int hc_reset(Mmio regs) {
   return -1;
 }
 
-// The timing of frames of 1 ms, as the standard gives it.
+// The constants are the standard timing for frames of 1 ms.
 void start(const ohci *ctrl) {
   Mmio regs = ctrl->regs;
   regs.write(Regs::control_head, 0);

@@ -19,7 +19,7 @@ struct OhciRegisters {
   static constexpr u32 operational = 2;  // of `state`
 };
 
-// The root hub; its port registers have the form in which a hub reports.
+// The root hub. Its port registers have the format in which hubs report the status of their ports.
 struct OhciHub {
   static constexpr Reg32 descriptor_a{0x48}, descriptor_b{0x4c}, status{0x50}, first_port{0x54};
   static constexpr Field ports{descriptor_a, 7, 0}, power_on_time{descriptor_a, 31, 24}, removable{descriptor_b, 15, 0};
@@ -28,7 +28,7 @@ struct OhciHub {
   static Reg32 port(u32 number) { return {first_port.offset + 4 * (number - 1)}; }
 };
 
-// An endpoint; its transfer descriptors lie between `head` and `tail`.
+// An endpoint. Its transfer descriptors are linked from `head` up to `tail`, which is not processed.
 struct alignas(kCacheLine) ohci_ed {
   static constexpr Reg32 info_word{0x0}, head_word{0x8};
   static constexpr Field address{info_word, 6, 0}, endpoint{info_word, 10, 7}, direction{info_word, 12, 11},
@@ -45,13 +45,13 @@ struct ohci_td {
   static constexpr Field pid{info_word, 20, 19}, no_interrupt{info_word, 23, 21}, toggle{info_word, 25, 24},
       code{info_word, 31, 28};
   static constexpr u32 data0 = 2, data1 = 3;
-  le32 info, current, next, end;  // `current` moves on to 0, `end` is the last byte
+  le32 info, current, next, end;  // `current` advances, and is 0 at the end; `end` is the address of the last byte
 };
 static_assert(sizeof(ohci_td) == 16);
 enum OhciPid : u32 { kOhciSetup, kOhciOut, kOhciIn };
 
 struct ohci_hcca {
-  le32 int_table[32];  // where the frames begin
+  le32 int_table[32];  // the first endpoint of each frame
   le16 frame_no, pad1;
   le32 done_head;
   u8 reserved[120];
@@ -60,12 +60,12 @@ static_assert(sizeof(ohci_hcca) == 256);
 
 struct ohci {
   ohci_ed ed;         // the endpoint of the transfer under way
-  ohci_ed interrupt;  // every frame begins with it; behind it are the endpoints of interrupt transfers
+  ohci_ed interrupt;  // every frame begins with it, followed by the endpoints of interrupt transfers
   Mmio regs;
   ohci_hcca *hcca;
   struct ohci_int_queue *queues;  // of interrupt transfers
   int rootdev;                    // address of the root hub; 0 until it has one
-  bool disabled;                  // it has failed and must be started again
+  bool disabled;                  // set after a failure, until the controller is started again
 };
 
 [[nodiscard]] int ohci_register(udevice *dev, ulong base);
@@ -80,12 +80,12 @@ int ohci_destroy_int_queue(udevice *bus, usb_device *udev, int_queue *queue);
 [[nodiscard]] int ohci_submit_int_msg(udevice *bus, usb_device *udev, usb_pipe pipe, void *buffer, int length,
                                       int interval, bool nonblock);
 
-// Parts of every transfer.
+// Shared by all types of transfers.
 inline u32 ohci_packet_size(const usb_device *udev, usb_pipe pipe) { return usb_maxpacket(udev, pipe) & 0x7ff; }
 void ohci_fill(ohci_ed *ed, const usb_device *udev, usb_pipe pipe, u32 first, u32 end);
 void ohci_fill(ohci_td *td, OhciPid pid, u32 toggle, u32 address, u32 bytes);
 ulong ohci_status_of(u32 code);  // prints what went wrong
-// A list stands still afterwards, or else the whole controller.
+// Stops a list or, if that fails, the whole controller.
 void ohci_stop_list(ohci *ctrl, const Bit<u32> &enable);
 
 }  // namespace tarn

@@ -1,4 +1,4 @@
-// Interrupt transfers of an OHCI controller, in every frame.
+// Interrupt transfers of an OHCI controller. Their endpoints are polled in every frame.
 #include <utility>
 
 #include "common/text/format.h"
@@ -10,8 +10,8 @@ namespace tarn {
 
 struct ohci_int_queue : int_queue {
   HeapPtr<ohci_ed> ed;
-  HeapPtr<ohci_td> tds;       // the last one is empty: there the endpoint stops
-  ohci_int_queue *following;  // in each frame
+  HeapPtr<ohci_td> tds;       // the last one is empty: the endpoint stops there
+  ohci_int_queue *following;  // the next one in each frame
 };
 
 namespace {
@@ -22,7 +22,8 @@ void link(ohci_ed *ed, u32 following) {
   clean_for_device(ed, sizeof *ed);
 }
 
-// Changes which endpoints the frames have, while none is being served.
+// Calls `change`, which adds or removes a queue, and links the endpoints of all queues. Meanwhile the controller
+// doesn't process them.
 template <class Change>
 void change_frames(ohci *ctrl, Change change) {
   if (ctrl->queues) ohci_stop_list(ctrl, OhciRegisters::periodic_enable);
@@ -75,7 +76,7 @@ void *ohci_poll_int_queue(udevice *, usb_device *udev, int_queue *base) {
   if (queue->next == queue->count) return nullptr;
   const ohci_td &td = queue->tds[queue->next];
   refresh_from_device(queue->ed.get(), sizeof(ohci_ed));
-  // The endpoint is served in order: it has moved on from what is done.
+  // Descriptors are processed in order, and `head` is the first one that is not done.
   if ((queue->ed->head & ohci_ed::link) == u32(address_for_device(&td))) return nullptr;
   refresh_from_device(&td, sizeof td);
   usb_settoggle(udev, queue->pipe, ohci_ed::toggle.in(queue->ed->head));

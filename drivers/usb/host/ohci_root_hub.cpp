@@ -1,4 +1,4 @@
-// The root hub of an OHCI controller, whose registers already speak like a hub.
+// The root hub of an OHCI controller, whose registers already have the format that hubs report.
 #include "lib/error_codes.h"
 #include "ohci.h"
 #include "root_hub.h"
@@ -12,7 +12,7 @@ constexpr u8 kLanguages[] = {4, USB_DT_STRING, 0x09, 0x04};
 constexpr auto kProduct = string_descriptor("Q-Tarn Root Hub");
 constexpr RootHubDescriptors kDescriptors = {kDevice, kConfiguration, {kLanguages, kProduct, {}}};
 
-// What a write to a port's register does for each feature. Some need a device there.
+// The value to write to a port's register for each feature. Some are only written if a device is connected.
 struct PortWrite {
   u16 feature;
   u32 value;

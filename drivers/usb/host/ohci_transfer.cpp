@@ -1,5 +1,5 @@
-// Control and bulk transfers of an OHCI controller. Their lists only run while there is something to do, and hold a
-// single endpoint: once they have stopped, no record is the controller's any more.
+// Control and bulk transfers of an OHCI controller. Their lists are only enabled during a transfer, and have a single
+// endpoint: once a list has stopped, the controller doesn't access any of its records.
 #include <algorithm>
 
 #include "common/text/format.h"
@@ -15,7 +15,7 @@ using Regs = OhciRegisters;
 
 constexpr u32 kPage = 4096;
 
-// How the controller tells the end of a transfer descriptor.
+// How the controller reports the result of a transfer descriptor.
 enum ConditionCode : u32 { kNoError = 0, kDataUnderrun = 9, kNotAccessed = 14 };
 constexpr struct {
   const char *text;
@@ -62,7 +62,7 @@ constexpr struct {
      USB_ST_CRC_ERR},
 };
 
-// The descriptors of one transfer, and behind them the empty one at which the endpoint stops.
+// The descriptors of one transfer, followed by an empty one at which the endpoint stops.
 class Chain {
  public:
   Chain(u32 size, u32 packet, bool control)
@@ -74,11 +74,12 @@ class Chain {
 
   void add_setup(u32 address) { add(address, sizeof(devrequest), kOhciSetup, ohci_td::data0); }
 
-  // A short packet before the last descriptor stops the endpoint: what the device sends then is no data.
+  // Only the last data descriptor accepts a short packet. A short packet in an earlier one stops the endpoint, because
+  // what the device sends next doesn't belong to the data.
   void add_data(u32 address, u32 size, bool in, u32 packet) {
     data_begin_ = count_;
     data_ = address;
-    u32 toggle = control_ ? ohci_td::data1 : 0;  // 0: goes on with that of the endpoint
+    u32 toggle = control_ ? ohci_td::data1 : 0;  // 0: continue with the endpoint's toggle
     do {
       u32 bytes = size <= kPage ? size : kPage - kPage % packet;
       add(address, bytes, in ? kOhciIn : kOhciOut, toggle);
@@ -103,7 +104,7 @@ class Chain {
 
   void refresh() const { refresh_from_device(tds_.get(), count_ * sizeof(ohci_td)); }
 
-  // How the first descriptor has ended that was not simply carried out.
+  // The condition code of the first descriptor that has not succeeded.
   u32 result() const {
     for (int i = 0; i < count_; i++)
       if (u32 code = ohci_td::code.in(tds_[i].info)) return code;
@@ -112,7 +113,7 @@ class Chain {
 
   u32 status_result() const { return ohci_td::code.in(tds_[count_ - 1].info); }
 
-  // The data lies in one piece, so the last place that the controller has reached tells.
+  // The data is contiguous, so its size follows from the last address that the controller has reached.
   u32 received() const {
     u32 reached = data_;
     for (int i = data_begin_; i < data_end_; i++)
@@ -132,7 +133,8 @@ class Chain {
 
 // --- The endpoint ---
 
-// Also says which list it is in, and how that is woken.
+// The registers of the list for a type of endpoint, and the command bit that tells the controller that the list is
+// filled.
 struct List {
   Bit<u32> enable;
   Reg32 head, current;
@@ -150,7 +152,7 @@ bool has_stopped(const ohci_ed *ed) {
   return ed->head & ohci_ed::halted || (ed->head & ohci_ed::link) == ed->tail;
 }
 
-// Changes to the lists count from the next frame on.
+// Changes to the lists take effect with the next frame. Returns false if none begins.
 bool wait_for_frame(Mmio regs) {
   u32 before = regs.read(Regs::frame_number);
   return wait_until([&] { return regs.read(Regs::frame_number) != before; }, 3000);
@@ -165,7 +167,7 @@ bool has_failed(ohci *ctrl) {
   return ctrl->disabled = true;
 }
 
-// Runs the endpoint until it has nothing more to do. Returns whether that came to pass in time.
+// Runs the endpoint until it has nothing more to do. Returns false on a timeout, or if the controller fails.
 bool run(ohci *ctrl, usb_pipe pipe) {
   Mmio regs = ctrl->regs;
   List list = list_of(pipe);
@@ -210,7 +212,8 @@ ulong ohci_status_of(u32 code) {
 
 void ohci_stop_list(ohci *ctrl, const Bit<u32> &enable) {
   ctrl->regs.set(enable, false);
-  // Without a new frame the controller stands still, or has gone astray: it must not come back to what was in the list.
+  // Without a new frame, the controller has stopped or failed. It is disabled, so that it can't access the list's
+  // records again.
   if (wait_for_frame(ctrl->regs) && !ctrl->disabled) return;
   ctrl->regs.write(Regs::control, 0);
   ctrl->disabled = true;
@@ -241,7 +244,7 @@ int ohci_submit_transfer(ohci *ctrl, usb_device *udev, usb_pipe pipe, void *buff
   chain.refresh();
   u32 code = chain.result();
   if (done && setup && code == kDataUnderrun) {
-    // The device had less to say than we had asked for; the status is still to come.
+    // The device has sent less data than requested, which has stopped the endpoint. Continue with the status.
     ctrl->ed.head = chain.last();
     clean_for_device(&ctrl->ed, sizeof ctrl->ed);
     done = run(ctrl, pipe);

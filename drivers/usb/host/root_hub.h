@@ -1,5 +1,5 @@
-// The hub inside a host controller. It has no wire: the controller's driver answers the requests to it, so that it
-// looks like any other hub.
+// The hub inside a host controller. It isn't connected by a bus: the controller's driver answers the requests to it, so
+// that it looks like any other hub.
 #pragma once
 
 #include <algorithm>
@@ -27,7 +27,7 @@ constexpr auto string_descriptor(const char (&text)[N]) {
 
 using Descriptor = std::span<const u8>;
 
-// A hub's one configuration, which feeds itself: interface, and the endpoint that tells of changes.
+// The only configuration of a self-powered hub: an interface, and the endpoint that reports changes.
 struct HubConfiguration {
   u8 configuration[9], interface[9], endpoint[7];
 };
@@ -42,7 +42,7 @@ struct RootHubDescriptors {
   Descriptor device, configuration;
   std::array<Descriptor, 3> strings;  // empty: there is none
 
-  // Empty for what the hub doesn't have.
+  // Returns an empty span if the hub doesn't have the descriptor.
   Descriptor find(u16 value) const {
     switch (value >> 8) {
       case USB_DT_DEVICE: return device;
@@ -68,7 +68,7 @@ inline usb_port_status translate_port_status(u32 value, std::span<const PortStat
   return {status, change};
 }
 
-// The answer to one request. Whoever doesn't know the request leaves it stalled.
+// The answer to one request. Unknown requests are answered with `stalled`.
 struct RootHubAnswer {
   u8 data[64];
   size_t size = 0;

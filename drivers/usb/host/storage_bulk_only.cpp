@@ -10,7 +10,7 @@ namespace {
 
 constinit u32 CBWTag = 0;
 
-// A stall ends a phase and is no failure once it is cleared.
+// Devices may end a phase with a stall. That is no failure if the stall can be cleared.
 bool clear_stall(us_data *us, usb_pipe pipe) {
   return us->pusb_dev->status & USB_ST_STALLED && usb_clear_halt(us->pusb_dev, pipe) >= 0;
 }
@@ -58,7 +58,7 @@ int usb_stor_BBB_transport(const scsi_cmd &command, us_data *us) {
   if (!send_command(command, us, tag)) {
     bool answered = us->pusb_dev->status & USB_ST_STALLED;
     give_up(us);
-    return answered ? USB_STOR_TRANSPORT_FAILED : USB_STOR_TRANSPORT_ERROR;  // the disk knows nothing of it
+    return answered ? USB_STOR_TRANSPORT_FAILED : USB_STOR_TRANSPORT_ERROR;  // ERROR: the disk didn't get the command
   }
   if (!us->ready) mdelay(5);
   int moved = 0;
@@ -75,7 +75,7 @@ int usb_stor_BBB_transport(const scsi_cmd &command, us_data *us) {
 int usb_stor_BBB_reset(us_data *us) {
   constexpr int kRecovery = 150;  // in ms
   usb_device *udev = us->pusb_dev;
-  // Controllers wait long for an answer of somebody who has gone.
+  // If the device is gone, controllers would wait long for its answer.
   if (!usb_is_connected(udev) || class_request(us, US_BBB_RESET, nullptr, 0) < 0) return -1;
   mdelay(kRecovery);
   usb_clear_halt(udev, usb_rcvbulkpipe(udev, us->ep_in));

@@ -10,19 +10,20 @@
 namespace tarn {
 namespace {
 
-// These succeed whatever is to be told about the medium.
+// These commands succeed whatever the state of the medium.
 bool needs_no_sense(const scsi_cmd &command) {
   return command.cmd[0] == SCSI_REQ_SENSE || command.cmd[0] == SCSI_INQUIRY;
 }
 
-// Clearing a stall is a transfer of its own; what counts is how the one before has ended.
+// Keeps the status of the previous transfer, because clearing a stall is a transfer, too.
 void clear_stall(usb_device *udev, usb_pipe pipe) {
   ulong status = udev->status;
   usb_clear_halt(udev, pipe);
   udev->status = status;
 }
 
-// Moves data in pieces; a device may deliver them in smaller ones. Returns 0 when everything has arrived.
+// Moves data in pieces, which the device may split further. Also returns 0 if the device ends the data early with a
+// short packet; `moved` tells how much was transferred.
 int us_one_transfer(us_data *us, usb_pipe pipe, u8 *data, u32 length, u32 *moved) {
   constexpr int kMostRetries = 10;
   usb_device *udev = us->pusb_dev;
@@ -75,7 +76,7 @@ int usb_stor_CB_comdat(const scsi_cmd &command, us_data *us) {
 }
 
 int usb_stor_CBI_get_status(const scsi_cmd &command, us_data *us, u8 (&status)[2]) {
-  u8 buffer[256] = {};  // the device decides how much it sends
+  u8 buffer[256] = {};  // the device may send up to `irqmaxp` bytes
   usb_device *udev = us->pusb_dev;
   udev->status = 0;
   if (usb_int_msg(udev, us->irqpipe, buffer, us->irqmaxp, us->irqinterval, false) < 0 || udev->status) {
@@ -119,7 +120,7 @@ Outcome run_once(const scsi_cmd &command, us_data *us) {
   if (has_status && usb_stor_CBI_get_status(make_request_sense(0, sense), us, status) == USB_STOR_TRANSPORT_ERROR)
     return Outcome::kError;
   if (!sense->arrived() && !needs_no_sense(command)) return Outcome::kError;
-  // Blocks that were not moved stay so, even if the device knows no reason.
+  // If blocks were not transferred, the command has failed even if the device gives no reason.
   Outcome without_reason = result && must_be_complete(command) ? Outcome::kOther : Outcome::kGood;
   switch (sense->key()) {
     case SENSE_NO_SENSE: return sense->code() || sense->qualifier() ? Outcome::kOther : without_reason;
@@ -144,7 +145,7 @@ int usb_stor_CB_transport(const scsi_cmd &command, us_data *us) {
         note = " (NOT READY)";
         break;
       case Outcome::kOther:
-        if (us->sense->medium_is_new()) return USB_STOR_TRANSPORT_FAILED;  // it would not say so again
+        if (us->sense->medium_is_new()) return USB_STOR_TRANSPORT_FAILED;  // a device reports this only once
         if (other++ < kMostOther) continue;
         break;
     }

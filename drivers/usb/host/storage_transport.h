@@ -31,9 +31,9 @@ struct scsi_sense {
     constexpr u8 kCutOff = 0, kExchanged = 0x28;
     return key() == SENSE_UNIT_ATTENTION && (code() == kExchanged || code() == kCutOff);
   }
-  // A hard disk that is not yet turning.
+  // Whether this may be a hard disk that is still spinning up.
   bool becomes_ready() const {
-    constexpr u8 kNotReady = 4, kSoon = 1;  // 0 gives no reason
+    constexpr u8 kNotReady = 4, kSoon = 1;  // a qualifier of 0 gives no reason
     return key() == SENSE_NOT_READY && code() == kNotReady && qualifier() <= kSoon;
   }
 };
@@ -48,17 +48,19 @@ enum usb_storage_result : int {
 struct us_data {
   usb_device *pusb_dev;
   bool ready;
-  u16 known_media;                       // units that still have the medium we know, as bits
-  ulong silent_since, starts_since[16];  // in ms, the latter for each unit; 0: it is not
+  u16 known_media;  // bit n: the medium of unit n is known, and has not changed
+  // When the disk stopped answering, and when each unit began to start up, in ms. 0 if the disk answers, or the unit
+  // isn't starting up.
+  ulong silent_since, starts_since[16];
   u8 ifnum;
-  u8 ep_in, ep_out, ep_int;  // numbers; 0: none
+  u8 ep_in, ep_out, ep_int;  // endpoint numbers; 0 if there is none
   u8 subclass, protocol;
   usb_pipe irqpipe;
   u8 irqmaxp, irqinterval;
   int (*transport_reset)(us_data *us);
-  int (*transport)(const scsi_cmd &command, us_data *us);  // a usb_storage_result
-  std::optional<scsi_sense> sense;                         // of the last command, once the disk was asked for it
-  u16 max_xfer_blk;                                        // of 512 bytes, in one command
+  int (*transport)(const scsi_cmd &command, us_data *us);  // returns a usb_storage_result
+  std::optional<scsi_sense> sense;                         // of the last command, if the disk was asked for it
+  u16 max_xfer_blk;                                        // the most blocks of 512 bytes in one command
 };
 
 [[nodiscard]] int usb_stor_BBB_transport(const scsi_cmd &command, us_data *us);
@@ -76,7 +78,8 @@ inline scsi_cmd make_request_sense(u8 lun, scsi_sense *sense) {
           .datalen = scsi_sense::kLength};
 }
 
-// Blocks that did not arrive are stale memory; other answers may be short.
+// Whether a short transfer is a failure. It is for blocks, because the rest of the buffer would be stale; other answers
+// may be short.
 inline bool must_be_complete(const scsi_cmd &command) {
   return command.cmd[0] == SCSI_READ10 || command.cmd[0] == SCSI_WRITE10;
 }

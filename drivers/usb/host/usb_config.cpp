@@ -1,4 +1,4 @@
-// Taking a configuration apart that a device has sent. What was understood before a mistake is used.
+// Parses a configuration that a device has sent. After an error, the part before the error is used.
 #include <algorithm>
 #include <cstring>
 
@@ -53,7 +53,7 @@ class ConfigParser {
     return Walk::kGoOn;
   }
 
-  // `name` is how the messages call this kind of descriptor.
+  // `name` is the kind of descriptor, for the messages.
   static bool fits(u8 length, bool length_good, ByteView data, const char *name) {
     if (!length_good) printf("ERROR: Invalid USB %s length (%d)\n", name, length);
     else if (length > data.size()) printf("USB %s descriptor overflowed buffer!\n", name);
@@ -112,7 +112,7 @@ class ConfigParser {
 
 void usb_set_maxpacket_ep(usb_device *udev, const usb_endpoint_descriptor &ep) {
   u8 number = usb_endpoint_num(&ep);
-  if (!number) return;  // the device's descriptor has told that one
+  if (!number) return;  // the size for endpoint 0 is in the device descriptor
   int size = ep.wMaxPacketSize;
   int &in = udev->epmaxpacketin[number], &out = udev->epmaxpacketout[number];
   if (usb_endpoint_xfer_type(&ep) == USB_ENDPOINT_XFER_CONTROL) in = out = size;

@@ -1,4 +1,4 @@
-// Getting to know a new device: the size of its packets, its address, its configuration and its names.
+// The enumeration of a new device: the size of its packets, its address, its configuration and its names.
 #include <algorithm>
 #include <cstring>
 
@@ -11,7 +11,7 @@
 namespace tarn {
 namespace {
 
-// Asks for `length` bytes and is content with `expected`.
+// Asks for `length` bytes of the device descriptor, but accepts any answer of at least `expected` bytes.
 int get_descriptor_len(usb_device *udev, int length, int expected) {
   u8 buffer[64] = {};
   int received = usb_get_descriptor(udev, USB_DT_DEVICE, 0, buffer, length);
@@ -32,7 +32,8 @@ int usb_setup_descriptor(usb_device *udev, bool do_read) {
   udev->descriptor.bMaxPacketSize0 = low ? 8 : 64;
   udev->epmaxpacketin[0] = udev->epmaxpacketout[0] = udev->descriptor.bMaxPacketSize0;
   udev->maxpacketsize = low ? 0 : 3;
-  // Full speed alone leaves the choice to the device. Only its first packet is sure to arrive before we know.
+  // Only at full speed may the device choose the packet size. Until it is known, only the first packet (at least 8
+  // bytes) is certain to arrive.
   if (do_read && udev->speed == USB_SPEED_FULL) {
     if (int err = get_descriptor_len(udev, 64, 8)) return err;
     mdelay(1);
@@ -89,7 +90,7 @@ int usb_select_config(usb_device *udev) {
     return -EIO;
   }
   udev->toggle[0] = udev->toggle[1] = 0;
-  mdelay(10);  // devices need it before the next request
+  mdelay(10);  // devices need this time before the next request
   read_name(udev, udev->descriptor.iManufacturer, udev->mf);
   read_name(udev, udev->descriptor.iProduct, udev->prod);
   read_name(udev, udev->descriptor.iSerialNumber, udev->serial);

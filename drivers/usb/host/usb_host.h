@@ -1,5 +1,5 @@
-// The USB host stack: devices at the end of the bus, the messages that class drivers send them, and the host
-// controllers that carry these. Everything is polled: a transfer has ended when its call returns.
+// The USB host stack: the devices on the bus, the messages that class drivers send them, and the host controllers that
+// transfer these messages. Everything is polled: a transfer has ended when its call returns.
 #pragma once
 
 #include "drivers/core/device.h"
@@ -34,7 +34,7 @@ enum usb_transfer_status : ulong {
 constexpr int USB_MAXINTERFACES = 8, USB_MAXENDPOINTS = 16;
 constexpr int USB_MAX_DEVICE = 127;
 
-// An interface in its first setting, with the endpoints of all its settings.
+// An interface: the descriptor of its first alternate setting, and the endpoints of all its settings.
 struct usb_interface {
   usb_interface_descriptor desc;
   u8 no_of_ep, num_altsetting, act_altsetting;
@@ -54,14 +54,14 @@ struct usb_config {
   usb_interface if_desc[USB_MAXINTERFACES];
 };
 
-// A device on the bus. It is built on the stack while it is enumerated and moves into its udevice at the probe: keep no
-// pointer to it from before.
+// A device on the bus. During enumeration it is on the stack. Probing its udevice copies it to the udevice's data, so
+// pointers to it from before the probe become invalid.
 struct usb_device {
   int devnum;  // address on the bus; 0 until it has one
   usb_device_speed speed;
   char mf[32], prod[32], serial[32];
-  int maxpacketsize;                          // of endpoint 0, as the code in a pipe
-  uint toggle[2], halted[2];                  // a bit for each endpoint number; IN, OUT
+  int maxpacketsize;                          // of endpoint 0, encoded as in a usb_pipe
+  uint toggle[2], halted[2];                  // a bit for each endpoint number; [0] for IN, [1] for OUT
   int epmaxpacketin[16], epmaxpacketout[16];  // by endpoint number
   int configno;
   usb_device_descriptor descriptor;
@@ -74,7 +74,7 @@ struct usb_device {
   int maxchild;  // ports of a hub
   int portnr;    // on the hub above, from 1; 0 for a root hub
   uint slot_id;
-  udevice *dev;  // its device; while it is enumerated, the hub or bus above
+  udevice *dev;  // its udevice; during enumeration, that of the hub or bus above
   udevice *controller_dev;
 };
 
@@ -98,7 +98,7 @@ inline void usb_settoggle(usb_device *udev, usb_pipe pipe, uint toggle) {
   bits = (bits & ~(1u << pipe.endpoint())) | toggle << pipe.endpoint();
 }
 
-// Messages to a device. Buffers that fill whole cache lines spare the controllers a copy.
+// Messages to a device. With buffers of whole cache lines, the controller drivers needn't copy the data.
 [[nodiscard]] int usb_control_msg(usb_device *udev, usb_pipe pipe, u8 request, u8 requesttype, u16 value, u16 index,
                                   void *data, u16 size, int timeout);  // the number of bytes, or a negative error
 [[nodiscard]] int usb_bulk_msg(usb_device *udev, usb_pipe pipe, void *data, int len, int *actual_length, int timeout);
@@ -110,32 +110,32 @@ int usb_maxpacket(const usb_device *udev, usb_pipe pipe);
 [[nodiscard]] int usb_get_configuration_no(usb_device *udev, int cfgno, u8 *buffer, int length);
 [[nodiscard]] int usb_get_string(usb_device *udev, u16 langid, u8 index, void *buf, int size);
 [[nodiscard]] int usb_string(usb_device *udev, int index, char *buf,
-                             size_t size);  // as ASCII; its length or a negative error
+                             size_t size);  // as ASCII; returns its length or a negative error
 [[nodiscard]] int usb_set_interface(usb_device *udev, int interface, int alternate);
 int usb_clear_halt(usb_device *udev, usb_pipe pipe);
 
 struct int_queue;
 
-// What a host controller does; only the first three slots must be filled.
+// The operations of a host controller; only the first three are required.
 struct dm_usb_ops {
   // Also answers the requests to the controller's root hub, which looks like any other hub.
   int (*control)(udevice *bus, usb_device *udev, usb_pipe pipe, void *buffer, int length, devrequest *setup);
   int (*bulk)(udevice *bus, usb_device *udev, usb_pipe pipe, void *buffer, int length);
   int (*interrupt)(udevice *bus, usb_device *udev, usb_pipe pipe, void *buffer, int length, int interval,
                    bool nonblock);
-  // Several interrupt transfers at once, each into its piece of the buffer. They are polled in their order.
+  // A queue of `count` interrupt transfers, each with its part of the buffer. They are polled in order.
   int_queue *(*create_int_queue)(udevice *bus, usb_device *udev, usb_pipe pipe, int count, int element_size,
                                  void *buffer, int interval);
-  void *(*poll_int_queue)(udevice *bus, usb_device *udev, int_queue *queue);  // null: the next one is still under way
+  void *(*poll_int_queue)(udevice *bus, usb_device *udev, int_queue *queue);  // null: no further transfer has ended
   int (*destroy_int_queue)(udevice *bus, usb_device *udev, int_queue *queue);
   int (*alloc_device)(udevice *bus, usb_device *udev);  // before it gets its address
   int (*reset_root_port)(udevice *bus, usb_device *udev);
-  int (*update_hub_device)(udevice *bus, usb_device *udev);  // the device is a hub
+  int (*update_hub_device)(udevice *bus, usb_device *udev);  // tells the controller that the device is a hub
   int (*get_max_xfer_size)(udevice *bus, size_t *size);      // of one bulk transfer
-  int (*lock_async)(udevice *bus, bool lock);                // many bulk transfers will follow each other
+  int (*lock_async)(udevice *bus, bool lock);                // true: many bulk transfers will follow each other
 };
 
-// Hands a transfer to the controller that the device hangs under.
+// These call the operations of the device's host controller.
 [[nodiscard]] int submit_control_msg(usb_device *udev, usb_pipe pipe, void *buffer, int length, devrequest *setup);
 [[nodiscard]] int submit_bulk_msg(usb_device *udev, usb_pipe pipe, void *buffer, int length);
 [[nodiscard]] int submit_int_msg(usb_device *udev, usb_pipe pipe, void *buffer, int length, int interval,
@@ -145,16 +145,16 @@ struct dm_usb_ops {
 [[nodiscard]] int usb_update_hub_device(usb_device *udev);
 [[nodiscard]] int usb_get_max_xfer_size(usb_device *udev, size_t *size);
 int usb_lock_async(usb_device *udev, bool lock);
-bool usb_disable_asynch(bool disable);  // returns whether they were allowed
+bool usb_disable_asynch(bool disable);  // returns whether asynchronous transfers were allowed
 
-// Per controller, kept by the class.
+// The class's data for each controller.
 struct usb_bus_priv {
   int next_addr;          // addresses given out so far
-  bool desc_before_addr;  // set by the controller: ask a device who it is before it gets its address
+  bool desc_before_addr;  // set by the controller's driver: read a device's descriptor before giving it an address
   bool companion;         // takes the slower devices that another controller hands over
 };
 
-// Which devices a driver wants; a table of them ends with a record without flags.
+// Which fields of a usb_device_id must match. A table of ids ends with an entry without flags.
 enum usb_match_flags : u16 {
   USB_DEVICE_ID_MATCH_VENDOR = 0x001,
   USB_DEVICE_ID_MATCH_PRODUCT = 0x002,
@@ -186,24 +186,25 @@ LINKER_LIST(usb_driver_entry, usb_driver_entry)
 struct usb_dev_plat {
   usb_device_id id;
   int devnum;
-  usb_device *udev;  // as the scan has found it; gone once the device is probed
+  usb_device *udev;  // the device as enumerated; null once it is probed
   int configno;
 };
 
 // The stack as a whole.
 extern bool usb_started;
 [[nodiscard]] int usb_init();
-int usb_stop();  // also before an operating system starts
+int usb_stop();  // also called before an operating system starts
 
 udevice *usb_get_bus(udevice *dev);
-// The record of a device that is probed.
+// The usb_device of a udevice that is probed.
 inline usb_device *usb_device_of(const udevice *dev) { return parent_priv<usb_device>(dev); }
-// The hub that a device hangs on, also while it is enumerated; null for a root hub.
+// The hub that a device is connected to, also during enumeration; null for a root hub.
 udevice *usb_parent_hub(const usb_device *udev);
-// Where transfers to a slower device are translated; address 0 when there is no such place.
+// Finds the high-speed hub that translates transfers to a slower device, and the port of that hub. The address is 0 if
+// there is no such hub.
 void usb_find_usb2_hub_address_port(const usb_device *udev, u8 *hub_address, u8 *hub_port);
 
-// Finding out what is behind a port.
+// Enumerating the device on a port, and finding its driver.
 [[nodiscard]] int usb_scan_device(udevice *parent, int port, usb_device_speed speed, udevice **devp);
 [[nodiscard]] int usb_setup_device(usb_device *udev, bool do_read, const usb_device *parent);
 [[nodiscard]] int usb_select_config(usb_device *udev);

@@ -1,5 +1,5 @@
-// The hub driver: probing a hub powers its ports and looks at each of them until a device is found or its time is up.
-// Hubs found meanwhile add their ports to the same list, so that nesting costs no stack.
+// The hub driver: probing a hub powers its ports and polls each of them until a device is found or its time is up. Hubs
+// found meanwhile add their ports to the same list, so that nested hubs need no recursion.
 #include "drivers/usb/host/usb_hub.h"
 
 #include <algorithm>
@@ -19,7 +19,7 @@ constexpr int kHubRequestTimeout = 100;  // in ms
 
 enum HubProtocol : u8 { kSingleTranslator = 1, kMultipleTranslators = 2, kSuperSpeed = 3 };
 
-// A port that is still to be looked at.
+// A port that is still to be scanned.
 struct usb_device_scan {
   usb_device *dev;
   usb_hub_device *hub;
@@ -92,9 +92,9 @@ int queue_ports(usb_device *udev, usb_hub_device *hub) {
   return 0;
 }
 
-// --- Looking at ports ---
+// --- Scanning ports ---
 
-// Five tries; the first one is short.
+// Tries up to five times, with a shorter delay after the first reset.
 int reset_port(usb_device *hub, int port, usb_port_status *status) {
   for (int attempt = 0; attempt < 5; attempt++) {
     if (int result = usb_set_port_feature(hub, port, USB_PORT_FEAT_RESET); result < 0) return result;
@@ -119,7 +119,7 @@ bool is_enabled(usb_device *hub, int port) {
   return usb_get_port_status(hub, port, &status) >= 0 && status.wPortStatus & USB_PORT_STAT_ENABLE;
 }
 
-// Whether the port wants another look: its device has drawn too much current and was not reached.
+// Turns a port on again after an over-current. Returns whether the port must be scanned again because it isn't enabled.
 bool recover_from_overcurrent(const usb_device_scan &scan) {
   constexpr int kMostRetries = 3;
   int port = scan.port + 1;
@@ -132,7 +132,7 @@ bool recover_from_overcurrent(const usb_device_scan &scan) {
   return false;
 }
 
-// Returns whether the port is done.
+// Returns whether the port needs no further scanning.
 bool usb_scan_port(const usb_device_scan &scan, ulong now) {
   usb_device *hub = scan.dev;
   int port = scan.port + 1;
@@ -146,7 +146,7 @@ bool usb_scan_port(const usb_device_scan &scan, ulong now) {
   if (change & USB_PORT_STAT_C_RESET) usb_clear_port_feature(hub, port, USB_PORT_FEAT_C_RESET);
   if (change & USB_PORT_STAT_C_BH_RESET && is_super_speed(hub))
     usb_clear_port_feature(hub, port, USB_PORT_FEAT_C_BH_PORT_RESET);
-  (void)usb_hub_port_connect_change(hub, scan.port);  // says so itself
+  (void)usb_hub_port_connect_change(hub, scan.port);  // reports errors itself
   if (change & USB_PORT_STAT_C_ENABLE) usb_clear_port_feature(hub, port, USB_PORT_FEAT_C_ENABLE);
   if (status.wPortStatus & USB_PORT_STAT_SUSPEND) usb_clear_port_feature(hub, port, USB_PORT_FEAT_SUSPEND);
   return !(change & USB_PORT_STAT_C_OVERCURRENT) || !recover_from_overcurrent(scan);
@@ -161,7 +161,7 @@ void scan_all_ports() {
   running = true;
   while (!list_empty(&usb_scan_list)) {
     schedule();
-    ulong now = get_timer(0);  // the same for all ports of a hub, so that they are always taken in order
+    ulong now = get_timer(0);  // the same for all ports of a hub, so that they are always scanned in order
     for (usb_device_scan &scan : list_range<&usb_device_scan::list>(&usb_scan_list))
       if (usb_scan_port(scan, now)) drop(scan);
   }
@@ -188,7 +188,7 @@ int usb_hub_configure(usb_device *udev) {
 
 int usb_hub_post_probe(udevice *dev) { return usb_hub_configure(usb_device_of(dev)); }
 
-// No port may be looked at whose hub is gone, for example because its probe has failed.
+// The ports of a removed hub must not be scanned. A hub is also removed if its probe fails.
 int usb_hub_pre_remove(udevice *dev) {
   for (usb_device_scan &scan : list_range<&usb_device_scan::list>(&usb_scan_list))
     if (scan.hub == uclass_priv<usb_hub_device>(dev)) drop(scan);
@@ -212,7 +212,7 @@ int usb_get_port_status(usb_device *hub, int port, usb_port_status *status) {
   if (result < int(sizeof *status)) return -EIO;
   if (!is_super_speed(hub) || usb_hub_is_root_hub(hub->dev)) return result;
 
-  // Hubs of USB 3 have power and speed elsewhere.
+  // USB 3 hubs report power and speed in other bits.
   constexpr u16 kSameBits = 0x001b, kPower = 0x0200, kSpeed = 0x1c00;
   u16 received = status->wPortStatus, folded = received & kSameBits;
   if (received & kPower) folded |= USB_PORT_STAT_POWER;

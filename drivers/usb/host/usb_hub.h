@@ -8,12 +8,12 @@ namespace tarn {
 struct usb_hub_descriptor {
   u8 bLength, bDescriptorType, bNbrPorts;
   le16 wHubCharacteristics;
-  u8 bPwrOn2PwrGood;  // in 2 ms
+  u8 bPwrOn2PwrGood;  // in units of 2 ms
   u8 bHubContrCurrent;
 };
 static_assert(sizeof(usb_hub_descriptor) == 7);
 
-// Both halves as a hub sends them.
+// The status of a port, as a hub sends it.
 struct usb_port_status {
   le16 wPortStatus, wPortChange;
 };
@@ -53,7 +53,7 @@ enum usb_port_feature : u16 {
   USB_PORT_FEAT_C_BH_PORT_RESET = 29,
 };
 
-// Whom the requests to a hub and to its ports address.
+// Request types for hubs and for their ports.
 constexpr u8 USB_RT_HUB = USB_TYPE_CLASS | USB_RECIP_DEVICE, USB_RT_PORT = USB_TYPE_CLASS | USB_RECIP_OTHER;
 
 // Transaction translator: the part of a high-speed hub that speaks to slower devices.
@@ -62,7 +62,7 @@ struct usb_tt {
   uint think_time;  // in ns
 };
 
-// Per hub, kept by the class.
+// The class's data for each hub.
 struct usb_hub_device {
   usb_device *pusb_dev;
   usb_hub_descriptor desc;
@@ -74,7 +74,7 @@ struct usb_hub_device {
 
 bool usb_hub_is_root_hub(const udevice *hub);
 [[nodiscard]] int usb_get_port_status(usb_device *hub, int port, usb_port_status *status);
-// False when a port on the way to a device says that nobody is behind it any more.
+// Returns false if a port on the path to the device reports that it is no longer enabled.
 bool usb_is_connected(const usb_device *udev);
 int usb_set_port_feature(usb_device *hub, int port, int feature);
 int usb_clear_port_feature(usb_device *hub, int port, int feature);

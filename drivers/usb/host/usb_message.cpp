@@ -10,7 +10,8 @@
 namespace tarn {
 namespace {
 
-// Controllers that complete a transfer later clear the mark then; the others have done so already.
+// Waits for controllers that complete a transfer later, and clear USB_ST_NOT_PROC then. The others have already cleared
+// it.
 void wait_until_processed(const usb_device *udev, int timeout) {
   while ((udev->status & USB_ST_NOT_PROC) && timeout-- > 0) mdelay(1);
 }
@@ -19,7 +20,7 @@ void wait_until_processed(const usb_device *udev, int timeout) {
 constexpr int kStringHeader = 2;
 using StringDescriptor = u8[256];
 
-// Some devices say that their string is 0 bytes long and send it all the same.
+// Some devices send a string but give its length as 0. Determines the length from the characters.
 int measure_string(const StringDescriptor &text, int received) {
   int length = kStringHeader;
   auto printable = [](u8 c) { return c >= 0x20 && c < 0x7f; };
@@ -31,7 +32,7 @@ int measure_string(const StringDescriptor &text, int received) {
 int read_string(usb_device *udev, u16 langid, u8 index, StringDescriptor &text) {
   int received = usb_get_string(udev, langid, index, text, 255);
   if (received < kStringHeader) {
-    // Not every device likes to be asked for more than there is.
+    // Some devices fail if more bytes are requested than the descriptor has.
     received = usb_get_string(udev, langid, index, text, kStringHeader);
     if (received == kStringHeader) received = usb_get_string(udev, langid, index, text, text[0]);
   }
@@ -100,7 +101,7 @@ int usb_get_configuration_len(usb_device *udev, int cfgno) {
     printf("unable to get descriptor, error %lX\n", udev->status);
     return -EIO;
   }
-  // What the device announces must have room for what was just read.
+  // The announced total length must at least cover the header that was just read.
   int length = received < int(sizeof config) ? received : int{config.wTotalLength};
   if (length >= int(sizeof config)) return length;
   printf("config descriptor too short (expected %i, got %i)\n", int(sizeof config), length);
@@ -146,7 +147,7 @@ int usb_set_interface(usb_device *udev, int interface, int alternate) {
     printf("selecting invalid interface %d", interface);
     return -EINVAL;
   }
-  // Devices with a single setting may refuse to be asked for it.
+  // Devices with a single setting may reject the request.
   if (found->num_altsetting == 1) return 0;
   int result = usb_control_msg(udev, usb_sndctrlpipe(udev), USB_REQ_SET_INTERFACE, USB_RECIP_INTERFACE, u16(alternate),
                                u16(interface), nullptr, 0, 500);

@@ -1,4 +1,4 @@
-// From a port to a device with its driver.
+// Enumerates the device on a port, and binds its driver.
 #include "common/heap/owner.h"
 #include "common/text/format.h"
 #include "devicetree/ofnode.h"
@@ -37,14 +37,14 @@ bool matches(const usb_device &udev, const usb_device_id &id) {
   return usb_match_one_id(&udev.descriptor, &udev.config.if_desc[0].desc, &id);
 }
 
-// A child bound earlier, for example from the device tree, that waits for such a device.
+// Finds an inactive child that matches the device, for example one bound earlier from the device tree.
 udevice *find_waiting_child(const udevice *parent, const usb_device &udev) {
   for (udevice &child : children(parent))
     if (!device_active(&child) && matches(udev, parent_plat<usb_dev_plat>(&child)->id)) return &child;
   return nullptr;
 }
 
-// The root hub shares its controller's node.
+// Finds the device-tree node for a port. The root hub (port 0) shares its controller's node.
 ofnode node_behind(const udevice *parent, int port) {
   if (!port) return dev_ofnode(parent);
   if (!dev_has_ofnode(parent)) return ofnode_null();
@@ -87,7 +87,8 @@ bool is_hub(const udevice *dev) { return device_get_uclass_id(dev) == UCLASS_USB
 bool usb_match_one_id(const usb_device_descriptor *desc, const usb_interface_descriptor *int_desc,
                       const usb_device_id *id) {
   if (!device_matches(*desc, *id)) return false;
-  // What a vendor's own class means by its interfaces is known to that vendor's drivers alone.
+  // If the device class is vendor-specific, so is the meaning of the interface classes: only drivers that match the
+  // vendor may match them.
   if (desc->bDeviceClass == USB_CLASS_VENDOR_SPEC && !(id->match_flags & USB_DEVICE_ID_MATCH_VENDOR))
     return !(id->match_flags & kInterfaceFlags);
   return interface_matches(*int_desc, *id);

@@ -1,4 +1,4 @@
-// USB disks: recognising them, asking each of their units what it is, and moving blocks.
+// USB disks: detecting them, identifying each of their units, and transferring blocks.
 #include "drivers/usb/host/usb_storage.h"
 
 #include <algorithm>
@@ -34,7 +34,7 @@ void put(scsi_cmd &command, size_t offset, T value) {
   memcpy(command.cmd + offset, &value, sizeof value);
 }
 
-// --- Is this a disk that we can speak to? ---
+// --- Detecting disks with a supported transport ---
 
 bool select_transport(us_data *us) {
   switch (us->protocol) {
@@ -99,19 +99,20 @@ bool usb_storage_probe(usb_device *udev, int ifnum, us_data *us) {
   return true;
 }
 
-// --- Is it asked again? ---
+// --- Repeating failed commands ---
 
 enum class Next { kAgain, kWait, kGiveUp };
 
 u16 unit_bit(const blk_desc *desc) { return u16(1u << desc->lun); }
 bool knows_medium(const us_data *us, const blk_desc *desc) { return us->known_media & unit_bit(desc); }
 
-// A disk that has not taken a command knows nothing of it: it can be sent again without a question.
+// Returns false if the disk has not received the command. In that case, the command can be repeated without asking for
+// sense data.
 bool was_taken(const us_data *us, int result) {
   return us->protocol != US_PR_BULK || result != USB_STOR_TRANSPORT_ERROR;
 }
 
-// Why the last command has failed. A device tells it only once, and the older transports have asked already.
+// Returns why the last command has failed. A device reports it only once, and the older transports have already asked.
 scsi_sense usb_request_sense(us_data *us, u8 lun) {
   if (us->sense) return *us->sense;
   scsi_sense sense{};
@@ -121,26 +122,27 @@ scsi_sense usb_request_sense(us_data *us, u8 lun) {
   return sense;
 }
 
-// Nothing is moved until somebody has looked the medium up again.
+// Prevents all block transfers until the medium has been checked again.
 Next forget_medium(us_data *us, const blk_desc *desc) {
   us->known_media &= u16(~unit_bit(desc));
   blkcache_invalidate(desc->uclass_id, desc->devnum);
   return Next::kGiveUp;
 }
 
-// `since` is when it began, in ms, or 0 when it does so now.
+// Whether a state has lasted longer than `limit`, in ms. `since` is the time when it began, or 0 if it begins now.
 bool lasts_longer_than(ulong limit, ulong *since) {
   if (!*since) *since = std::max(get_timer(0), 1ul);
   return get_timer(*since) > limit;
 }
 
-// A disk that never starts, or has died, must not hold up a board that starts by itself, whatever is looked for on it.
+// Decides whether to repeat a failed command. The time limits apply to all commands together, so that a disk that never
+// starts or has died can't hold up an unattended boot for long.
 Next after_failure(us_data *us, const blk_desc *desc, int result) {
   constexpr ulong kLongestSilence = 10'000, kLongestStart = 20'000;  // large disks take that long
   if (!usb_is_connected(us->pusb_dev)) return forget_medium(us, desc);
   const bool taken = was_taken(us, result);
   const scsi_sense sense = taken ? usb_request_sense(us, desc->lun) : scsi_sense{};
-  // A lost answer may have been the only one to say that there is another medium.
+  // Without sense data, a new medium may have gone unnoticed, because the device reports it only once.
   const bool may_be_new = sense.medium_is_new() || (taken && !sense.arrived() && desc->removable);
   if (sense.medium_is_missing() || (knows_medium(us, desc) && may_be_new)) return forget_medium(us, desc);
 
@@ -150,7 +152,7 @@ Next after_failure(us_data *us, const blk_desc *desc, int result) {
   return lasts_longer_than(kLongestStart, &us->starts_since[desc->lun]) ? Next::kGiveUp : Next::kWait;
 }
 
-// Sends a command until the disk has carried it out, or there is no use in asking again.
+// Repeats a command until it succeeds, or until there is no use in trying again.
 bool run(us_data *us, const blk_desc *desc, const scsi_cmd &command, int attempts) {
   for (;; mdelay(100)) {
     int result = us->transport(command, us);
@@ -164,9 +166,9 @@ bool run(us_data *us, const blk_desc *desc, const scsi_cmd &command, int attempt
   }
 }
 
-// --- What is this unit? ---
+// --- Identifying units ---
 
-// Returns the type of unit, or a negative number when it doesn't tell.
+// Returns the type of the unit, or a negative number if it doesn't answer.
 int inquire(us_data *us, blk_desc *desc) {
   constexpr u8 kLength = 36;
   constexpr u8 kRemovable = 0x80, kType = 0x1f;
@@ -198,7 +200,7 @@ bool wait_until_ready(us_data *us, const blk_desc *desc) {
 
 struct Capacity {
   be32 last_block, block_size;
-  // The block layer keeps single blocks on the stack.
+  // Limited, because callers allocate buffers for single blocks.
   bool usable() const { return std::has_single_bit(u32{block_size}) && block_size >= 512 && block_size <= 65536; }
 };
 
@@ -236,7 +238,7 @@ bool usb_stor_get_info(us_data *us, blk_desc *desc) {
 // --- The disk and its units as devices ---
 
 int usb_get_max_lun(us_data *us) {
-  const u8 kMostOfTransport = us->protocol == US_PR_BULK ? 15 : 7;  // the others have three bits for it
+  const u8 kMostOfTransport = us->protocol == US_PR_BULK ? 15 : 7;  // the others have three bits for the unit
   u8 highest = 0;
   int received =
       usb_control_msg(us->pusb_dev, usb_rcvctrlpipe(us->pusb_dev), US_BBB_GET_MAX_LUN,
@@ -316,7 +318,7 @@ int usb_stor_check_medium(udevice *dev) {
   auto *desc = uclass_plat<blk_desc>(dev);
   auto *us = plat<us_data>(dev->parent);
   if (!usb_is_connected(us->pusb_dev)) return -ENOMEDIUM;
-  // A device that can lose its medium says so when it is asked anything.
+  // A device with a removable medium reports a change when it gets any command.
   if (knows_medium(us, desc) && desc->removable)
     if (int result = us->transport(make_command(desc, SCSI_TST_U_RDY), us)) (void)after_failure(us, desc, result);
   if (knows_medium(us, desc)) return 0;

@@ -3,8 +3,8 @@
 
 namespace tarn {
 
-int usb_stor_info();          // lists them; 1 when there are none
-int usb_stor_scan(int mode);  // prints their number; 0 when there are any, else -1
-void usb_stor_reset();        // they are all gone
+int usb_stor_info();          // lists them; returns 1 if there are none
+int usb_stor_scan(int mode);  // prints their number; returns 0 if there are any, else -1
+void usb_stor_reset();        // called when all of them have been removed
 
 }  // namespace tarn

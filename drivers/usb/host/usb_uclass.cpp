@@ -1,5 +1,5 @@
-// The class of host controllers: it routes transfers to the controller that a device hangs under, and starts and stops
-// the stack.
+// The class of host controllers: it passes transfers to the controller that a device is connected to, and starts and
+// stops the stack.
 #include <utility>
 
 #include "common/text/format.h"
@@ -14,10 +14,10 @@ constinit bool usb_started = false;
 
 namespace {
 
-bool asynch_allowed = false;  // no controller transfers anything behind our back
+bool asynch_allowed = false;  // only stored: no controller driver transfers asynchronously
 
 struct usb_uclass_priv {
-  int companion_device_count;  // port resets that a controller has left to its companion
+  int companion_device_count;  // port resets after which a device was left to the companion controller
 };
 
 usb_uclass_priv *class_priv(const uclass *buses) { return static_cast<usb_uclass_priv *>(uclass_get_priv(buses)); }
@@ -51,7 +51,7 @@ void scan_buses(uclass *uc, bool companions) {
     if (device_active(&bus) && uclass_priv<usb_bus_priv>(&bus)->companion == companions) usb_scan_bus(&bus);
 }
 
-// Starts a controller; true when it works, be it that it has no port here.
+// Starts a controller. Returns true if it works, or if its port isn't available on this board.
 bool start_controller(udevice *bus) {
   printf("Bus %s: ", bus->name);
   int err = device_probe(bus);
@@ -83,7 +83,8 @@ bool remove_inactive_child(uclass *uc) {
   return false;
 }
 
-// Devices that were there at an earlier start, or are only in the device tree. A hub takes others of the class along.
+// Unbinds devices that were found at an earlier start, or that are only in the device tree. Starts over after each of
+// them, because unbinding a hub also removes other devices of the class.
 void remove_inactive_children(uclass *uc) {
   while (remove_inactive_child(uc)) {
   }
@@ -163,7 +164,7 @@ int usb_stop() {
   int result = 0;
   for (udevice &bus : devices(buses)) {
     if (int err = device_remove(&bus, DM_REMOVE_NORMAL); err && !result) result = err;
-    // The root hub; all devices are below it.
+    // Unbinds the root hub, and with it all devices.
     if (int err = device_chld_unbind(&bus, nullptr); err && !result) result = err;
   }
   usb_stor_reset();

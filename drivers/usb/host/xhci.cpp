@@ -1,4 +1,4 @@
-// Starting and stopping an xHCI controller, and sorting the requests to its devices.
+// Starting and stopping an xHCI controller, and dispatching the transfers to its devices.
 #include "xhci.h"
 
 #include <bit>
@@ -125,7 +125,7 @@ void find_registers(xhci_ctrl *ctrl, ulong base) {
   ctrl->hci_version = u16(capability.get(XhciCapability::interface_version));
 }
 
-// --- What the class asks for ---
+// --- Operations for the class ---
 
 int xhci_submit_control_msg(udevice *bus, usb_device *udev, usb_pipe pipe, void *buffer, int length,
                             devrequest *setup) {
@@ -135,7 +135,7 @@ int xhci_submit_control_msg(udevice *bus, usb_device *udev, usb_pipe pipe, void 
     return -EINVAL;
   }
   if (int(pipe.device()) == ctrl->rootdev) return xhci_submit_root(ctrl, udev, buffer, length, *setup);
-  // The controller gives the device its address by itself; the one in the request is only ours.
+  // The controller chooses the device's address itself; the one in the request is only used by the USB stack.
   if (setup->requesttype == 0 && setup->request == USB_REQ_SET_ADDRESS) return xhci_address_device(ctrl, udev);
   if (setup->requesttype == 0 && setup->request == USB_REQ_SET_CONFIGURATION)
     if (int err = xhci_set_configuration(ctrl, udev)) return err;
@@ -163,7 +163,7 @@ int xhci_submit_int_msg(udevice *bus, usb_device *udev, usb_pipe pipe, void *buf
 }
 
 int xhci_get_max_xfer_size(udevice *, size_t *size) {
-  *size = 0x3e0000;  // what surely fits into a ring
+  *size = 0x3e0000;  // always fits into a ring
   return 0;
 }
 
@@ -187,7 +187,7 @@ int xhci_register(udevice *dev, ulong capability_base) {
   ctrl->hcor.write(Regs::config, ctrl->hccr.get(XhciCapability::slots));
   int err = xhci_mem_init(ctrl);
   if (!err) err = start(ctrl);
-  // Memory that it may still use is not given back.
+  // Don't free memory that the controller may still use.
   if (err && !xhci_reset(ctrl->hcor)) xhci_cleanup(ctrl);
   return err;
 }

@@ -1,4 +1,5 @@
-// The host controller for devices of every speed (xHCI): registers, and the rings and contexts that it shares with us.
+// The host controller for devices of every speed (xHCI): registers, and the rings and contexts that it shares with the
+// driver.
 #pragma once
 
 #include "common/dma/dma.h"
@@ -40,15 +41,15 @@ struct XhciPort {
       connect_change{reg, 17}, enable_change{reg, 18}, overcurrent_change{reg, 20}, reset_change{reg, 21},
       warm_reset_change{reg, 22};
   static constexpr Field link{reg, 8, 5}, speed{reg, 13, 10};
-  static constexpr u32 kept = 0x4e00ffe9;  // what may be written back without an effect
+  static constexpr u32 kept = 0x4e00ffe9;  // bits that can be written back without side effects
   static constexpr u32 suspended = 3;      // of `link`
 };
 
-// Offsets from the runtime registers: our only interrupter.
+// The only interrupter in use. Offsets from the runtime registers.
 struct XhciInterrupter {
   static constexpr Reg32 management{0x20}, moderation{0x24}, table_size{0x28};
   static constexpr XhciAddress table{0x30}, dequeue{0x38};
-  static constexpr u32 busy = 1 << 3;  // in `dequeue`, cleared by writing it
+  static constexpr u32 busy = 1 << 3;  // in `dequeue`, cleared by writing 1
 };
 
 enum xhci_trb_type : u32 {
@@ -96,7 +97,8 @@ struct xhci_trb {
 };
 static_assert(sizeof(xhci_trb) == 16);
 
-// One segment, whose last block leads back to its beginning. The cycle bit of a block tells whether it is new.
+// One segment, whose last block links back to the first one, except in the event ring. A block's cycle bit tells
+// whether it is new.
 struct xhci_ring {
   static constexpr u32 kBlocks = 64;
   xhci_trb *trbs;
@@ -104,7 +106,8 @@ struct xhci_ring {
   u64 address_of(u32 index) const { return address_for_device(&trbs[index]); }
 };
 [[nodiscard]] bool xhci_ring_create(xhci_ring *ring, bool with_link);
-// Adds a block, which the controller sees at once unless `held_back`; returns its index.
+// Adds a block and returns its index. The controller sees the block at once or, if `held_back`, after
+// xhci_ring_release().
 u32 xhci_ring_add(xhci_ring *ring, u64 pointer, u32 status, u32 control, bool held_back = false);
 void xhci_ring_release(xhci_ring *ring, u32 index);
 
@@ -129,7 +132,8 @@ enum xhci_ep_state : u32 { EP_STATE_DISABLED, EP_STATE_RUNNING, EP_STATE_HALTED,
 
 constexpr int kXhciEndpoints = 31;
 
-// A device's slot. The controller writes to `out_ctx`, we to `in_ctx`, which has one more context in front.
+// A device's slot. The controller writes to `out_ctx`, the driver to `in_ctx`, which has an additional context at the
+// beginning.
 struct xhci_virt_device {
   u8 *out_ctx, *in_ctx;
   xhci_ring eps[kXhciEndpoints];
@@ -140,16 +144,16 @@ struct xhci_ctrl {
   Mmio hccr, hcor, dba, run_regs;  // capability, operational, doorbell and runtime registers
   u32 context_size;
   DmaReach reach;
-  le64 *dcbaa;  // the context of each slot; that of slot 0 is the scratchpad
+  le64 *dcbaa;  // addresses of each slot's contexts; entry 0 is for the scratchpad
   xhci_ring cmd_ring, event_ring;
   u8 *erst;
   le64 *scratchpad;
   u32 scratchpads;
-  size_t page;  // the size of each of them
+  size_t page;  // the size of each scratchpad buffer
   xhci_virt_device *devs[256];
   int rootdev;  // address of the root hub; 0 until it has one
   u16 hci_version;
-  bool broken;  // it has stopped to answer commands
+  bool broken;  // it has stopped answering commands
 
   u32 ports() const { return hccr.get(XhciCapability::ports); }
   size_t context_bytes(bool input) const { return (1 + kXhciEndpoints + input) * context_size; }
@@ -161,17 +165,17 @@ struct xhci_ctrl {
   Mmio at(u8 *contexts, int index) const { return Mmio{reinterpret_cast<ulong>(contexts) + index * context_size}; }
 };
 
-// The number of an endpoint's context; that of the slot is 0.
+// The index of an endpoint's context; the slot's own context has index 0.
 inline int xhci_context_id(uint endpoint, bool in) { return int(endpoint ? endpoint * 2 + in : 1); }
 inline int xhci_context_id(usb_pipe pipe) { return xhci_context_id(pipe.endpoint(), pipe.in()); }
 
-// Runs a command. Returns its completion code, or a negative error when the controller didn't answer.
 struct xhci_command {
   xhci_trb_type type;
   uint slot = 0;
   int endpoint = 0;  // as a context id
   u64 pointer = 0;
 };
+// Runs a command. Returns its completion code, or a negative error if the controller doesn't answer.
 [[nodiscard]] int xhci_run_command(xhci_ctrl *ctrl, const xhci_command &command, uint *slot = nullptr);
 // Takes the next event off the ring, if there is one.
 bool xhci_next_event(xhci_ctrl *ctrl, xhci_trb *event);
@@ -182,7 +186,7 @@ bool xhci_next_event(xhci_ctrl *ctrl, xhci_trb *event);
 // Makes a halted endpoint usable again.
 bool xhci_reset_ep(xhci_ctrl *ctrl, uint slot, int id);
 
-void xhci_free_devices(xhci_ctrl *ctrl);  // once it is halted
+void xhci_free_devices(xhci_ctrl *ctrl);  // only after the controller has been halted
 [[nodiscard]] int xhci_alloc_device(udevice *bus, usb_device *udev);
 [[nodiscard]] int xhci_update_hub_device(udevice *bus, usb_device *udev);
 [[nodiscard]] int xhci_address_device(xhci_ctrl *ctrl, usb_device *udev);
@@ -193,7 +197,7 @@ void xhci_free_devices(xhci_ctrl *ctrl);  // once it is halted
 [[nodiscard]] int xhci_submit_root(xhci_ctrl *ctrl, usb_device *udev, void *buffer, int length,
                                    const devrequest &setup);
 
-// For the drivers of such controllers, whose private data begins with an xhci_ctrl.
+// For the drivers of xHCI controllers. Their private data must begin with an xhci_ctrl.
 extern const dm_usb_ops xhci_usb_ops;
 [[nodiscard]] int xhci_register(udevice *dev, ulong capability_base);
 [[nodiscard]] int xhci_deregister(udevice *dev);

@@ -1,5 +1,5 @@
-// What an xHCI controller must know of each device: it has a slot with contexts that say where the device is and what
-// endpoints it has.
+// Describes the devices to an xHCI controller: each has a slot with contexts that tell where the device is connected
+// and what endpoints it has.
 #include <algorithm>
 #include <bit>
 
@@ -42,7 +42,7 @@ void point_to_ring(Mmio endpoint, const xhci_ring &ring) {
   XhciEndpoint::dequeue.write(endpoint, ring.address_of(ring.position) | ring.cycle);
 }
 
-// Begins a change with what the controller has now.
+// Copies the controller's current context to the input, as the starting point of a change.
 void take_over(const xhci_ctrl *ctrl, const xhci_virt_device *device, int id) {
   memcpy(reinterpret_cast<void *>(ctrl->in(device, id).base()), reinterpret_cast<void *>(ctrl->out(device, id).base()),
          ctrl->context_size);
@@ -91,7 +91,8 @@ u32 control_packet(usb_device_speed speed) {
   }
 }
 
-// The ports on the way, four bits for each hub, the one next to the root hub lowest.
+// Sets the route to the device: the port numbers on the hubs in between, four bits each. The lowest bits are for the
+// hub next to the root hub.
 void set_route(Mmio slot, const usb_device *udev) {
   constexpr int kHighestPort = 15;
   bool slow = udev->speed == USB_SPEED_FULL || udev->speed == USB_SPEED_LOW;
@@ -100,7 +101,7 @@ void set_route(Mmio slot, const usb_device *udev) {
     route = route << 4 | u32(std::min(udev->portnr, kHighestPort));
     const usb_device *above = usb_device_of(hub);
     if (!slow || above->speed != USB_SPEED_HIGH) continue;
-    slow = false;  // from here on the translator speaks for it
+    slow = false;  // above this hub, transfers run at high speed
     slot.set(XhciSlot::multiple_translators, uclass_priv<usb_hub_device>(hub)->tt.multi);
     slot.set(XhciSlot::hub_port, u32(udev->portnr));
     slot.set(XhciSlot::hub_slot, above->slot_id);
@@ -150,7 +151,7 @@ class EndpointSettings {
  private:
   bool is_super() const { return speed_ >= USB_SPEED_SUPER; }
   bool is_periodic() const { return type_ == USB_ENDPOINT_XFER_ISOC || type_ == USB_ENDPOINT_XFER_INT; }
-  u32 more_packets() const { return ep_.wMaxPacketSize >> 11 & 3; }  // in the same interval
+  u32 more_packets() const { return ep_.wMaxPacketSize >> 11 & 3; }  // additional ones in the same interval
 
   u32 burst() const {
     if (is_super()) return companion_.bMaxBurst;
@@ -160,7 +161,7 @@ class EndpointSettings {
     if (!is_periodic()) return 0;
     return is_super() ? u32{companion_.wBytesPerInterval} : (ep_.wMaxPacketSize & 0x7ff) * (1 + more_packets());
   }
-  // As a power of two, in units of 125 us.
+  // Returns n for an interval of 2^n * 125 us.
   u32 interval() const {
     u32 value = ep_.bInterval;
     if (speed_ == USB_SPEED_HIGH && !is_periodic()) return value ? std::min(u32(std::bit_width(value) - 1), 15u) : 0;
@@ -184,7 +185,7 @@ int configure_endpoints(xhci_ctrl *ctrl, const usb_device *udev) {
   int last = kControlEndpoint;
   for (size_t i = 0; i < usb_active_endpoints(interface).size(); i++) {
     const usb_endpoint_descriptor &ep = interface.ep_desc[i];
-    if (!usb_endpoint_num(&ep)) return -EINVAL;  // that one is there already
+    if (!usb_endpoint_num(&ep)) return -EINVAL;  // endpoint 0 is already configured
     int id = xhci_context_id(usb_endpoint_num(&ep), usb_endpoint_dir_in(&ep));
     xhci_ring &ring = device->eps[id - 1];
     if (!ring.trbs && !xhci_ring_create(&ring, true)) return -ENOMEM;
@@ -259,14 +260,14 @@ int xhci_check_maxpacket(xhci_ctrl *ctrl, usb_device *udev) {
   return xhci_configure_endpoints(ctrl, udev, true);
 }
 
-// A device begins anew with its data toggle when its halt is cleared. So must we, and only a new configuration of the
-// endpoint does that when it was not halted here.
+// When a device clears the halt of an endpoint, it also resets the endpoint's data toggle. The controller must do the
+// same. Unless it considers the endpoint halted, too, only configuring the endpoint again resets the toggle.
 int xhci_restart_toggle(xhci_ctrl *ctrl, const usb_device *udev, int id) {
   const xhci_virt_device *device = device_of(ctrl, udev);
   if (!device || id <= int{kControlEndpoint} || !device->eps[id - 1].trbs) return 0;
   refresh_from_device(device->out_ctx, ctrl->context_bytes(false));
   u32 state = ctrl->out(device, id).get(XhciEndpoint::state);
-  if (state == EP_STATE_HALTED) return 0;  // the reset before its next transfer does it
+  if (state == EP_STATE_HALTED) return 0;  // the next transfer resets the endpoint first, and with it the toggle
   if (state == EP_STATE_RUNNING) {
     int code = xhci_run_command(ctrl, {.type = TRB_STOP_RING, .slot = udev->slot_id, .endpoint = id});
     if (code < 0) return code;

@@ -1,5 +1,5 @@
-// DWC3 controllers as hosts: their xHCI registers lie at the beginning, their own behind them. One driver is bound by
-// the device tree, the other by the wrapper that the controller sits in.
+// DWC3 controllers as hosts: their xHCI registers come first, followed by their own. One driver is bound through the
+// device tree, the other by the driver of the SoC's wrapper.
 #include "common/console/log.h"
 #include "common/text/format.h"
 #include "common/time/timing.h"
@@ -94,7 +94,7 @@ int xhci_dwc3_probe(udevice *dev) {
 }
 
 int xhci_dwc3_remove(udevice *dev) {
-  (void)xhci_deregister(dev);  // without a clock it transfers nothing more
+  (void)xhci_deregister(dev);  // errors don't matter: without a clock it can't transfer anything
   power_down(dev, plat<xhci_dwc3_plat>(dev));
   return 0;
 }
@@ -117,7 +117,7 @@ int dwc3_generic_host_probe(udevice *dev) {
 }
 
 int dwc3_generic_host_remove(udevice *dev) {
-  if (int err = xhci_deregister(dev)) return err;  // its clock is the wrapper's, and stays on
+  if (int err = xhci_deregister(dev)) return err;  // the controller may still run: the wrapper keeps its clock on
   dwc3_generic_remove(dev, &priv<dwc3_generic_host_priv>(dev)->dwc3);
   return 0;
 }

@@ -1,4 +1,4 @@
-// The rings between us and an xHCI controller: commands, events, and the work of each endpoint.
+// The rings shared with an xHCI controller: commands, events, and the transfers of each endpoint.
 #include "common/text/format.h"
 #include "common/time/cyclic.h"
 #include "common/time/timing.h"
@@ -16,7 +16,7 @@ void set_cycle(xhci_trb &trb, u32 cycle) {
   clean_for_device(&trb, sizeof trb);
 }
 
-// Hands the link over and begins the next round.
+// Hands the link to the controller, and continues at the beginning of the ring with the other cycle bit.
 void wrap(xhci_ring *ring) {
   xhci_trb &link = ring->trbs[kLink];
   u32 chain = ring->trbs[kLink - 1].control_word & xhci_trb::chain;
@@ -37,7 +37,7 @@ int wait_for_completion(xhci_ctrl *ctrl, u64 command, uint *slot) {
   }
   printf("XHCI timeout on event type %d... cannot recover.\n", TRB_COMPLETION);
   ctrl->broken = true;
-  ctrl->hcor.set(XhciRegisters::run, false);  // it must leave our memory alone
+  ctrl->hcor.set(XhciRegisters::run, false);  // so that it no longer accesses our memory
   mdelay(16);
   return -ETIMEDOUT;
 }

@@ -8,7 +8,7 @@ namespace tarn {
 namespace {
 
 constexpr u8 kDevice[] = {18, USB_DT_DEVICE, 0x00, 0x03, USB_CLASS_HUB, 0, 3, 9, 0, 0, 0, 0, 0x00, 0x01, 1, 2, 0, 1};
-// The endpoint's companion, which the total length counts, is not sent.
+// The total length includes the endpoint's companion descriptor, which is not sent.
 constexpr auto kConfiguration = hub_configuration(31, 8);
 constexpr u8 kLanguages[] = {4, USB_DT_STRING, 0x09, 0x04};
 constexpr auto kVendor = string_descriptor("Q-Tarn");

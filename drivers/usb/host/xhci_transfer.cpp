@@ -1,5 +1,5 @@
-// Control, bulk and interrupt transfers of an xHCI controller. Nothing that a device provokes ends in more than a
-// failed transfer.
+// Control, bulk and interrupt transfers of an xHCI controller. Whatever a device does, it causes no more than a failed
+// transfer.
 #include <algorithm>
 
 #include "common/text/format.h"
@@ -12,7 +12,7 @@ namespace tarn {
 namespace {
 
 constexpr ulong kLimit = 5000;                       // in ms
-constexpr u32 kPiece = 0x10000;                      // no block may cross such a boundary
+constexpr u32 kPiece = 0x10000;                      // no block's data may cross a multiple of it
 constexpr u32 kMostBlocks = xhci_ring::kBlocks - 1;  // one of them is the link
 
 bool succeeded(u32 code) { return code == COMP_SUCCESS || code == COMP_SHORT_TX; }
@@ -29,7 +29,7 @@ ulong status_of(u32 code) {
   return USB_ST_OTHER_ERR;
 }
 
-// Lets a stopped endpoint go on behind all the work that it has been given.
+// Makes a stopped endpoint skip all blocks that are in its ring.
 bool skip_to_end(xhci_ctrl *ctrl, uint slot, int id) {
   const xhci_ring &ring = ctrl->devs[slot]->eps[id - 1];
   return xhci_run_command(ctrl, {.type = TRB_SET_DEQ,
@@ -69,11 +69,12 @@ class Transfer {
     ctrl_->dba.write(Reg32{4 * udev_->slot_id}, u32(id_));
   }
 
-  // The next event about this transfer. `block` tells which block it names, counted from the first.
+  // Waits for the next event of this transfer. `block` is the index within the transfer of the block that the event
+  // names. Returns false after a timeout.
   bool wait(xhci_trb *event, u32 *block) {
     for (ulong start = get_timer(0); get_timer(start) < kLimit; schedule()) {
       if (!xhci_next_event(ctrl_, event)) continue;
-      // Events about transfers that were given up, or about ports, which the hub driver looks at by itself.
+      // Skip events of aborted transfers, and those of ports, which the hub driver polls.
       if (xhci_trb::type.in(event->control_word) != TRB_TRANSFER ||
           xhci_trb::slot.in(event->control_word) != udev_->slot_id ||
           int(xhci_trb::endpoint.in(event->control_word)) != id_)
@@ -83,7 +84,7 @@ class Transfer {
     return false;
   }
 
-  // Takes a transfer that has not ended from the controller.
+  // Cancels a transfer that has not ended in time, and returns -ETIMEDOUT.
   int abort() {
     udev_->act_len = 0;
     udev_->status = USB_ST_NAK_REC;
@@ -94,7 +95,7 @@ class Transfer {
     return -ETIMEDOUT;
   }
 
-  // Bytes up to the end of a block, less those that it did not transfer.
+  // The total size of the blocks up to and including `block`, less the `left` bytes that were not transferred.
   u32 bytes_until(u32 block, u32 left) const {
     u32 bytes = 0;
     for (u32 i = 0; i <= block; i++) bytes += xhci_trb::length.in(ring()->trbs[(first_ + i) % kMostBlocks].status_word);
@@ -124,7 +125,7 @@ class Transfer {
   u32 first_ = 0, count_ = 0;
 };
 
-// How many packets are still to come behind this block; old controllers count in KiB.
+// How many packets remain after this block. Old controllers expect the remaining KiB instead, including this block.
 u32 xhci_td_remainder(const xhci_ctrl *ctrl, u32 transferred, u32 length, u32 total, u32 packet) {
   constexpr u32 kMost = 31;
   if (ctrl->hci_version < 0x100) return std::min((total - transferred) >> 10, kMost);
@@ -164,7 +165,7 @@ int xhci_bulk_tx(xhci_ctrl *ctrl, usb_device *udev, usb_pipe pipe, void *buffer,
   add_data(ctrl, &transfer, data.address(), size, pipe.in(), packet);
   transfer.start();
 
-  // The first event that is no plain success ends the transfer, whichever block it names.
+  // The first event other than a success ends the transfer, whichever block it names.
   xhci_trb event;
   u32 block, code;
   do {
@@ -213,7 +214,7 @@ int xhci_ctrl_tx(xhci_ctrl *ctrl, usb_device *udev, usb_pipe pipe, void *buffer,
     data.finish(received);
     return 0;
   }
-  if (code != COMP_STALL) return 0;  // the next transfer finds the endpoint halted
+  if (code != COMP_STALL) return 0;  // the next transfer resets the halted endpoint
   xhci_reset_ep(ctrl, udev->slot_id, xhci_context_id(pipe));
   return -EPIPE;
 }

@@ -1,4 +1,4 @@
-// The text console of displays that are not turned: draws the glyphs of a fixed font straight into the frame buffer.
+// The text console for displays that are not rotated: draws the glyphs of a bitmap font directly into the frame buffer.
 #include <cstring>
 
 #include "common/text/format.h"
@@ -90,7 +90,7 @@ int console_set_font(udevice *dev, const video_fontdata *font) {
   console->xsize_frac = width * kFractions;
   console->cols = width / font->width;
   console->rows = height / font->height;
-  return console->cols && console->rows ? 0 : -EINVAL;  // there is no room for a single character
+  return console->cols && console->rows ? 0 : -EINVAL;  // the display is smaller than one character
 }
 
 int console_simple_get_font(udevice *dev, int seq, vidfont_info *info) {

@@ -10,9 +10,9 @@
 namespace tarn {
 namespace {
 
-constexpr uint kBright = 8;  // from a colour to its bright form
+constexpr uint kBright = 8;  // added to a colour for its bright variant
 
-// The numbers behind "[", each followed by one separator. Nobody means more than a few thousand.
+// The numbers after "[", each followed by a one-character separator. They are limited, so that they can't overflow.
 class Parameters {
  public:
   explicit Parameters(std::string_view text) : text_{text} {}
@@ -58,7 +58,7 @@ void set_attribute(udevice *display, int attribute) {
   } else if (attribute == 1) {
     screen->fg_col_idx |= kBright;
     screen->colour_fg = video_index_to_colour(screen, screen->fg_col_idx);
-  } else if (attribute == 7) {  // the pixels change places, not the colours that later sequences build upon
+  } else if (attribute == 7) {  // swap the pixel values, but not the indices that later sequences use
     screen->colour_fg = video_index_to_colour(screen, screen->bg_col_idx);
     screen->colour_bg = video_index_to_colour(screen, screen->fg_col_idx);
   } else if (attribute >= 30 && attribute <= 37) {
@@ -76,7 +76,7 @@ void clear_screen(udevice *dev, vidconsole_priv *priv) {
   priv->xcur_frac = priv->xstart_frac = 0;
 }
 
-// `text` is what stands between "[" and the final letter.
+// `text` is the part between "[" and the final letter.
 void control_sequence(udevice *dev, std::string_view text, char letter) {
   auto *priv = uclass_priv<vidconsole_priv>(dev);
   Parameters parameters{text};
@@ -101,7 +101,7 @@ void control_sequence(udevice *dev, std::string_view text, char letter) {
   }
 }
 
-// The character behind ESC. True when a longer sequence begins.
+// Handles the character after ESC. Returns true if it starts a longer sequence.
 bool begin_sequence(vidconsole_priv *priv, char ch) {
   if (ch == '7') {
     priv->row_saved = priv->row();

@@ -1,5 +1,5 @@
-// The font of the text console: 8x16 pixels, 256 characters in the order of PC terminals (code page 437). Drawn are the
-// plain shapes; letters with accents, boxes and blocks are put together from them by the compiler.
+// The font of the text console: 8x16 pixels, 256 characters in the order of PC terminals (code page 437). Only basic
+// shapes are stored here; accented letters, box-drawing characters and blocks are generated at compile time.
 #include <array>
 #include <string_view>
 
@@ -207,15 +207,14 @@ constexpr Accented kAccented[] = {
 
 struct Accent {
   char name;
-  std::array<u8, 3> lines;  // from the letter upwards; capitals have room for two
+  std::array<u8, 3> lines;  // from bottom to top; only two fit above capitals
 };
 constexpr Accent kAccents[] = {
     {'\'', {0x18, 0x0c, 0x06}}, {'`', {0x18, 0x30, 0x60}}, {'^', {0x66, 0x3c, 0x18}},
     {':', {0x6c, 0x6c, 0}},     {'~', {0xdc, 0x76, 0}},    {'o', {0x38, 0x44, 0x38}},
 };
 
-// The lines that leave the middle of a box's character upwards, to the right, downwards and to the left: 0 none, 1 a
-// single one, 2 a double one.
+// The lines from the centre of a box-drawing character to its edges: 0 none, 1 single, 2 double.
 struct Box {
   u8 up, right, down, left;
 };
@@ -252,8 +251,9 @@ constexpr void add_accents(Glyphs &glyphs) {
   }
 }
 
-// A double line is a road with two edges, and roads that meet open into each other. A single line is two pixels wide
-// when it stands and one when it lies; it ends at the road that it meets, unless it goes on behind it.
+// A double line is drawn as a "road": two edges with a gap between them. Where roads meet, their gaps are connected. A
+// single line is two pixels wide if it is vertical, and one if it is horizontal. It ends at the near edge of a road
+// that crosses the character, unless it continues on the other side.
 constexpr int kRoadLeft = 1, kRoadRight = 6, kRoadTop = 6, kRoadBottom = 9, kLine = 7;
 
 class BoxPainter {
@@ -271,7 +271,7 @@ class BoxPainter {
     u8 mask = u8((0xff >> left) & (0xff << (7 - right)));
     for (int line = top; line <= bottom; line++) glyph_[line] = u8(on ? glyph_[line] | mask : glyph_[line] & ~mask);
   }
-  // Filled whole first, then opened inside their edges.
+  // Called twice: first to fill the whole roads, then to clear the gaps between their edges.
   constexpr void roads(bool on, int edge) {
     int left = kRoadLeft + 2 * edge, right = kRoadRight - 2 * edge, top = kRoadTop + edge, bottom = kRoadBottom - edge;
     if (box_.up == 2) fill(left, right, 0, lies() ? bottom : kRoadBottom, on);

@@ -12,11 +12,11 @@ struct udevice;
 
 constexpr int kFractions = 256;  // horizontal positions are kept in fractions of a pixel
 
-// Puts the bytes of UTF-8 text together. What comes out are glyphs: one for a character, or the bytes' own when they
-// make none.
+// Collects the bytes of UTF-8 characters and returns glyphs: one for each character, or the bytes themselves if they
+// don't form a valid character.
 class Characters {
  public:
-  bool takes(char byte) const;  // whether it begins a character, or goes on with the one begun
+  bool takes(char byte) const;  // whether it starts a multi-byte character, or continues the current one
   std::string_view add(char byte);
   std::string_view give_up();
 
@@ -31,10 +31,10 @@ struct vidconsole_priv {
   int rows, cols;
   int x_charsize, y_charsize;
   int tab_width_frac;
-  int xsize_frac, xstart_frac;  // the display's width; where lines begin
-  int last_ch;                  // 0 after a move
+  int xsize_frac, xstart_frac;  // the display's width; the left margin
+  int last_ch;                  // 0 after a new line or a backspace
   Characters characters;
-  int escape, escape_len;  // inside an escape sequence, with so many characters collected
+  int escape, escape_len;  // whether in an escape sequence, and how many of its characters are stored
   int row_saved, col_saved;
   char escape_buf[32];  // without a terminator
 
@@ -47,7 +47,7 @@ struct vidfont_info {
 };
 
 struct vidconsole_ops {
-  int (*putc_xy)(udevice *dev, uint x_frac, uint y, char ch);  // the advance, or -EAGAIN at the line's end
+  int (*putc_xy)(udevice *dev, uint x_frac, uint y, char ch);  // the glyph's width, or -EAGAIN at the end of a line
   int (*move_rows)(udevice *dev, uint rowdst, uint rowsrc, uint count);
   int (*set_row)(udevice *dev, uint row, int clr);
   int (*entry_start)(udevice *dev);  // after a new line; may be absent
@@ -69,7 +69,7 @@ int vidconsole_put_string(udevice *dev, const char *text);
 void vidconsole_set_cursor_pos(udevice *dev, int x, int y);
 void vidconsole_position_cursor(udevice *dev, uint col, uint row);
 
-// A character inside an escape sequence.
+// Handles one character of an escape sequence.
 void vidconsole_escape_char(udevice *dev, char ch);
 
 }  // namespace tarn

@@ -1,4 +1,4 @@
-// The class of text consoles on displays: where characters go, and the console device through which they come.
+// The class of text consoles on displays: places the characters, and registers the consoles as output devices.
 #include <algorithm>
 
 #include "common/text/format.h"
@@ -73,7 +73,7 @@ int draw_all(udevice *dev, std::string_view glyphs) {
 template <class Text>
 void put_and_show(const stdio_dev *sdev, int (*put)(udevice *, Text), Text text) {
   auto *dev = static_cast<udevice *>(sdev->priv);
-  if (!device_active(dev->parent)) return;  // the screen belongs to the operating system now
+  if (!device_active(dev->parent)) return;  // the operating system uses the screen now
   put(dev, text);
   video_sync(dev->parent, false);
 }

@@ -1,5 +1,5 @@
-// Controllers that send the display's pixels and commands over a MIPI DSI bus. The SoC's PHY below them differs: its
-// driver brings the operations for it.
+// Controllers that send the display's pixels and commands over a MIPI DSI bus. Their PHYs differ between SoCs, so the
+// SoC's driver provides the PHY operations.
 #pragma once
 
 #include "lib/types.h"
@@ -10,12 +10,12 @@ struct display_timing;
 struct mipi_dsi_device;
 struct udevice;
 
-// Changes between the lanes' low-power and high-speed modes, in byte-clock cycles.
+// The time for switching the lanes between low-power (lp) and high-speed (hs) mode, in byte-clock cycles.
 struct mipi_dsi_phy_timing {
   u16 data_hs2lp, data_lp2hs, clk_hs2lp, clk_lp2hs;
 };
 
-// Called with the panel's record. init and get_lane_mbps are needed, the others may be absent.
+// `priv` is the panel's mipi_dsi_device. init and get_lane_mbps are required, the others may be null.
 struct mipi_dsi_phy_ops {
   int (*init)(void *priv);
   int (*get_lane_mbps)(void *priv, display_timing *timings, u32 lanes, u32 format, uint *lane_mbps);
@@ -31,7 +31,7 @@ struct dsi_host_ops {
   int (*disable)(udevice *dev);
 };
 
-// After init commands can be sent; enable starts the video.
+// After dsi_host_init(), commands can be sent. dsi_host_enable() starts the video.
 [[nodiscard]] int dsi_host_init(udevice *dev, mipi_dsi_device *device, display_timing *timings, uint max_data_lanes,
                                 const mipi_dsi_phy_ops *phy_ops);
 [[nodiscard]] int dsi_host_enable(udevice *dev);

@@ -100,7 +100,8 @@ constexpr mipi_dsi_host_ops host_ops = {.attach = dw_mipi_dsi_host_attach, .tran
 
 // --- Set-up ---
 
-// The picture's size and pauses as they leave this controller, perhaps turned by a quarter.
+// The display timings as this controller sends them. If the panel is rotated by a quarter turn, horizontal and vertical
+// timings are swapped.
 struct Direction {
   u32 active, front, back, sync;
   u32 total() const { return active + front + back + sync; }
@@ -125,7 +126,7 @@ Timings timings_of(const display_timing &timing, bool turned) {
   return {horizontal, vertical, timing.pixelclock.typ / 1000, timing.flags};
 }
 
-// The controller rests while its mode changes.
+// The controller must be off while its mode changes. The caller switches it on again.
 void stop_and_set_mode(const dw_mipi_dsi *dsi, u32 mode) {
   dsi->base.write(DsiHost::power, 0);
   dsi->base.write(DsiHost::mode, mode);
@@ -205,7 +206,7 @@ void start_phy(const dw_mipi_dsi *dsi) {
   regs.write(DsiHost::interrupt_mask1, 0);
   if (dsi->phy_ops->init(dsi->device)) log_err(UCLASS_DSI_HOST, "Phy init() failed\n");
   regs.write(DsiHost::phy_reset, kEverythingOn);
-  // A link that doesn't come up leaves the panel dark.
+  // Timeouts are ignored: if the link doesn't come up, the panel just stays dark.
   (void)wait_until([&] { return regs.get(DsiHost::pll_locked); }, kLockTimeUs);
   (void)wait_until([&] { return regs.get(DsiHost::clock_lane_stopped); }, kLockTimeUs);
 }
@@ -239,7 +240,7 @@ void bring_up(const dw_mipi_dsi *dsi, const Timings &timings) {
   dw_mipi_dsi_command_mode(dsi);
 }
 
-// The display controller's real pixel clock, which may differ from what the panel asks for.
+// Replaces the panel's nominal pixel clock by the actual one of the display controller, which may differ.
 int read_pixel_clock(udevice *dev, udevice *bridge, display_timing *timings) {
   clk clock;
   int error = clk_get_by_name(bridge, "px_clk", &clock);

@@ -20,10 +20,10 @@ struct DsiHost {
       payload_full{status, 3}, received_empty{status, 4}, reading{status, 6};
   static constexpr Bit pll_locked{phy_status, 0}, clock_lane_stopped{phy_status, 2};
 
-  static constexpr u32 kVideoMode = 0, kCommandMode = 1;                    // mode
-  static constexpr u32 kLowPowerBlanking = 0x3f00;                          // video_mode
-  static constexpr u32 kSyncPulses = 0, kSyncEvents = 1, kBurst = 2;        // video_mode, too
-  static constexpr u32 kAllCommandsLowPower = 0x10f7f00, kAskAck = 1 << 1;  // command_mode
+  static constexpr u32 kVideoMode = 0, kCommandMode = 1;                    // for `mode`
+  static constexpr u32 kLowPowerBlanking = 0x3f00;                          // for `video_mode`
+  static constexpr u32 kSyncPulses = 0, kSyncEvents = 1, kBurst = 2;        // for `video_mode`
+  static constexpr u32 kAllCommandsLowPower = 0x10f7f00, kAskAck = 1 << 1;  // for `command_mode`
 };
 
 }  // namespace

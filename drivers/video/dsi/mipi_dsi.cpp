@@ -76,7 +76,7 @@ int mipi_dsi_create_packet(mipi_dsi_packet *packet, const mipi_dsi_msg *msg) {
 
   *packet = {};
   const u8 *data = static_cast<const u8 *>(msg->tx_buf);
-  packet->header[0] = u8(msg->channel << 6 | msg->type);  // the controller adds the last byte, the check code
+  packet->header[0] = u8(msg->channel << 6 | msg->type);  // the controller adds the last byte, an error-correcting code
   if (is_long) {
     packet->header[1] = u8(msg->tx_len);
     packet->header[2] = u8(msg->tx_len >> 8);
@@ -91,7 +91,7 @@ int mipi_dsi_create_packet(mipi_dsi_packet *packet, const mipi_dsi_msg *msg) {
 }
 
 int mipi_dsi_attach(mipi_dsi_device *device) {
-  if (!device) return -ENODEV;  // the panel isn't behind a DSI bridge
+  if (!device) return -ENODEV;  // the panel isn't connected to a DSI bridge
   const mipi_dsi_host_ops *ops = device->host ? device->host->ops : nullptr;
   return ops && ops->attach ? ops->attach(device->host, device) : -ENOSYS;
 }

@@ -24,8 +24,8 @@ enum mipi_dsi_mode_flags : ulong {
   MIPI_DSI_MODE_VIDEO = 1 << 0,
   MIPI_DSI_MODE_VIDEO_BURST = 1 << 1,
   MIPI_DSI_MODE_VIDEO_SYNC_PULSE = 1 << 2,
-  MIPI_DSI_MODE_EOT_PACKET = 1 << 9,  // without end-of-transmission packets
-  MIPI_DSI_MODE_LPM = 1 << 11,        // messages in low-power mode
+  MIPI_DSI_MODE_EOT_PACKET = 1 << 9,  // don't send end-of-transmission packets
+  MIPI_DSI_MODE_LPM = 1 << 11,        // send messages in low-power mode
 };
 
 // Data types of the standard.
@@ -125,7 +125,8 @@ bool mipi_dsi_packet_format_is_long(u8 type);
 [[nodiscard]] int mipi_dsi_attach(mipi_dsi_device *device);
 [[nodiscard]] long mipi_dsi_device_transfer(mipi_dsi_device *device, mipi_dsi_msg *msg);
 
-// The first byte is the command. The result of the writes is the transfer's, that of the others 0 or an error.
+// Send display commands; the first byte of `data` in mipi_dsi_dcs_write_buffer() is the command. The two writes return
+// the result of the transfer (the number of bytes sent), the others 0, and all of them a negative error on failure.
 [[nodiscard]] long mipi_dsi_dcs_write_buffer(mipi_dsi_device *device, const void *data, size_t len);
 [[nodiscard]] long mipi_dsi_dcs_write(mipi_dsi_device *device, u8 cmd, const void *data, size_t len);
 [[nodiscard]] int mipi_dsi_dcs_nop(mipi_dsi_device *device);

@@ -1,4 +1,4 @@
-// A backlight that one line switches.
+// A backlight that is switched by a GPIO.
 #include "drivers/core/device_read.h"
 #include "drivers/video/panel/panel.h"
 
@@ -7,7 +7,7 @@ namespace {
 
 struct gpio_backlight_priv {
   gpio_desc gpio;
-  bool def_value;  // on from the start
+  bool def_value;  // switched on when probed
 };
 
 int gpio_backlight_of_to_plat(udevice *dev) {

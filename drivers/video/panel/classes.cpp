@@ -36,7 +36,7 @@ int panel_get_display_timing(udevice *dev, display_timing *timing) {
 int panel_find_display_timing(udevice *dev, display_timing *timing) {
   if (panel_get_display_timing(dev, timing))
     if (int error = ofnode_decode_display_timing(dev_ofnode(dev), 0, timing)) return error;
-  // The controllers divide by some of these, and keep the others less one.
+  // The controllers divide by some of these, and store the others minus one, so none may be 0.
   for (const timing_entry &entry :
        {timing->pixelclock, timing->hactive, timing->hsync_len, timing->vactive, timing->vsync_len})
     if (!entry.typ) return -EINVAL;

@@ -1,5 +1,5 @@
-// What the panels on a DSI bus have in common: supply, reset line and backlight, and the way they are told their
-// settings.
+// The common part of the panels on a DSI bus: supply, reset line and backlight, and tables of commands that set up a
+// panel.
 #pragma once
 
 #include <span>
@@ -15,12 +15,12 @@ struct dsi_panel_priv {
   gpio_desc reset;
 };
 
-// Steps of the drivers' of_to_plat. The reset line is the last: a panel that failed behind it would keep it claimed.
+// Steps of the drivers' of_to_plat. Get the reset line last: it would stay claimed if a later step failed.
 [[nodiscard]] int dsi_panel_get_supply(udevice *dev, bool required);
 [[nodiscard]] int dsi_panel_get_reset(udevice *dev, const char *complaint);
 [[nodiscard]] int dsi_panel_get_backlight(udevice *dev);
 
-// Powers the panel, resets it and tells the bridge how it wants its pixels.
+// Powers and resets the panel, and stores the pixel format and link settings for the bridge.
 [[nodiscard]] int dsi_panel_start(udevice *dev, ulong ready_after_ms);
 
 constexpr display_timing typical_timing(u32 pixel_clock, u32 hactive, u32 hfront, u32 hback, u32 hsync, u32 vactive,
@@ -38,7 +38,7 @@ constexpr display_timing typical_timing(u32 pixel_clock, u32 hactive, u32 hfront
   };
 }
 
-// A command with its parameters, as a row of a table.
+// A command with its parameters, for use in tables.
 struct DsiWrite {
   u8 length;  // of the message
   u8 message[59];

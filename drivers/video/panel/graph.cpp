@@ -1,4 +1,4 @@
-// The device tree's graph: which panel lies behind which bridge.
+// Follows the device tree's graph from a bridge to its panel.
 #include "common/console/log.h"
 #include "devicetree/ofnode.h"
 #include "drivers/core/device_read.h"

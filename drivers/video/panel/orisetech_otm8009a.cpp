@@ -9,7 +9,7 @@ namespace {
 
 constexpr display_timing default_timing = typical_timing(29'700'000, 480, 98, 98, 32, 800, 15, 14, 10);
 
-// The maker's registers have 16-bit addresses: the low byte is sent ahead, as the "address shift".
+// The manufacturer's registers have 16-bit addresses: the low byte is sent first, with the "address shift" command.
 constexpr u8 kAddressShift = 0x00;
 struct RegisterWrite {
   u8 low_address;
@@ -106,7 +106,7 @@ int otm8009a_panel_enable_backlight(udevice *dev) {
   if (int error = set_picture(dev, device)) return error;
   for (const DsiWrite &write : kPictureOn) send(dev, write);
 
-  // The panel wants to have seen the high-speed mode once.
+  // The panel must have received a command in high-speed mode once.
   device->mode_flags &= ~MIPI_DSI_MODE_LPM;
   send(dev, dsi_write(MIPI_DCS_WRITE_CONTROL_DISPLAY));
   device->mode_flags |= MIPI_DSI_MODE_LPM;

@@ -1,4 +1,5 @@
-// What lies behind a display controller: bridges that send its pixels on, panels that show them, and their backlights.
+// The devices that are connected to a display controller: bridges that forward its pixels, panels that show them, and
+// their backlights.
 #pragma once
 
 #include "drivers/core/device.h"
@@ -9,15 +10,15 @@ namespace tarn {
 struct display_timing;
 struct mipi_dsi_device;
 
-// Operations that a driver leaves empty give -ENOSYS.
+// Operations that a driver doesn't implement return -ENOSYS.
 struct panel_ops {
-  int (*enable_backlight)(udevice *dev);  // of a DSI panel: sends all that it has to be told
+  int (*enable_backlight)(udevice *dev);  // DSI panels also send their set-up commands here
   int (*set_backlight)(udevice *dev, int percent);
   int (*get_display_timing)(udevice *dev, display_timing *timing);
 };
 [[nodiscard]] int panel_enable_backlight(udevice *dev);
 [[nodiscard]] int panel_get_display_timing(udevice *dev, display_timing *timing);
-// From the panel's driver, or else from its node.
+// Gets the timings from the panel's driver or, if that has none, from the panel's node.
 [[nodiscard]] int panel_find_display_timing(udevice *dev, display_timing *timing);
 
 struct backlight_ops {
@@ -36,7 +37,7 @@ struct video_bridge_ops {
 struct video_bridge_priv {
   gpio_desc sleep, reset, hotplug;
 };
-// Switches on a supply that the bridge may have; `name` is for the complaint.
+// Switches on an optional supply of the bridge. `name` is used in the error message.
 [[nodiscard]] int video_bridge_power_on(udevice *dev, const char *supply, udevice **regulator, const char *name);
 [[nodiscard]] int video_bridge_attach(udevice *dev);
 [[nodiscard]] int video_bridge_set_backlight(udevice *dev, int percent);
@@ -49,12 +50,12 @@ struct mipi_dsi_panel_plat {
   ulong mode_flags;
 };
 
-// Follows the endpoints of a bridge's "ports" to the panel behind it, or says why there is none. The panel may sleep
-// yet.
+// Follows the endpoints of a bridge's "ports" to the connected panel, which may not have been probed yet. Returns null
+// if there is none.
 udevice *video_bridge_find_panel(udevice *bridge);
-// The nearest device of a class among a node and those around it; null when there is none.
+// Returns the device of a class that belongs to a node or to its nearest ancestor, or null if there is none.
 udevice *video_device_around(ofnode node, uclass_id id);
-// The node at the other end of an endpoint; invalid when there is none.
+// Returns the node at the other end of an endpoint, or an invalid node if there is none.
 ofnode video_remote_endpoint(ofnode endpoint);
 
 }  // namespace tarn

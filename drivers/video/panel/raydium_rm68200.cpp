@@ -9,11 +9,11 @@ namespace {
 
 constexpr display_timing default_timing = typical_timing(54'000'000, 720, 48, 48, 9, 1280, 12, 12, 5);
 
-// The maker's registers, in pages.
+// The manufacturer's registers, in pages: writing to kPage selects one.
 constexpr u8 kPage = 0xfe;
 enum Kind : u8 {
   kOneMessage,
-  kEachItsOwn,  // the values are for one register after the other, each with a message
+  kEachItsOwn,  // consecutive registers, one value and one message for each
 };
 struct RegisterWrite {
   DsiWrite write;

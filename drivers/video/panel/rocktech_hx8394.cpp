@@ -15,7 +15,7 @@ constexpr DsiWrite filled_write(u8 command, u8 count, u8 value) {
   return write;
 }
 
-// The same even slope for positive and negative voltages.
+// A linear gamma curve, the same for positive and negative voltages.
 constexpr DsiWrite gamma_write(u8 command) {
   constexpr int kSteps = 29, kBrightest = 0x7f;
   DsiWrite write = {1 + 2 * kSteps, {command}};
@@ -24,8 +24,9 @@ constexpr DsiWrite gamma_write(u8 command) {
   return write;
 }
 
-// The gate timing (0xd3), the order of the gate lines (0xd5, 0xd6) and the gamma curve (0xe0) belong to the glass.
-// These are neutral values: a product with this panel takes them from its maker's data sheet.
+// The right values for the gate timing (0xd3), the order of the gate lines (0xd5, 0xd6) and the gamma curve (0xe0)
+// depend on the panel's glass. These are neutral ones: a product with this panel should use those from the
+// manufacturer's data sheet.
 constexpr u8 kUnused = 0x18;
 constexpr DsiWrite kRegisters[] = {
     dsi_write(0xb9, 0xff, 0x83, 0x94),

@@ -22,7 +22,7 @@ constexpr mipi_dsi_panel_plat panasonic_vvx10f004b00 = {
     .mode_flags = MIPI_DSI_MODE_VIDEO | MIPI_DSI_MODE_VIDEO_SYNC_PULSE | 1 << 10,
 };
 
-// The panel does without what its node doesn't name. What it names and can't get leaves it dark.
+// Resources that the panel's node doesn't name are optional. Failing to get one that it names is an error.
 int unless_missing(udevice *dev, const char *property, int error) {
   if (!error || error == -ENOENT) return 0;
   dev_err(dev, "Cannot get %s: ret=%d\n", property, error);

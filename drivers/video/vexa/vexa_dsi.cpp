@@ -1,5 +1,5 @@
-// The SoC's DSI output: a bridge that powers and clocks the host controller and its PHY, and knows the panel behind
-// them.
+// The SoC's DSI output: a bridge that powers and clocks the host controller and its PHY, and connects them to the
+// panel.
 #include "drivers/video/vexa/vexa_dsi.h"
 
 #include "arch/global_data.h"

@@ -1,4 +1,4 @@
-// The SoC's DSI block: a host controller, its PHY and the PLL that clocks the lanes, as a clock device of its own.
+// The SoC's DSI block: a host controller, its PHY, and the PLL that clocks the lanes, which is a separate clock device.
 #pragma once
 
 #include "drivers/clk/clk.h"
@@ -20,7 +20,7 @@ struct vexa_dsi_priv {
   u32 format;
 };
 
-// The wrapper's registers; the host controller's lie below them.
+// Registers of the wrapper, from 0x400 on, and some of the host controller's, which are below that.
 struct DsiWrapper {
   static constexpr Reg32 version{0x000}, phy_reset{0x0a0}, phy_status{0x0b0}, phy_test{0x0b4}, config{0x400},
       control{0x404}, status{0x40c}, unit_interval{0x418}, pll1{0x430}, pll2{0x434}, pll3{0x438}, phy_control{0x43c};
@@ -32,10 +32,11 @@ struct DsiWrapper {
   static constexpr Bit byte_clock_on{phy_control, 8}, pll_update{phy_control, 16}, phy_restart{phy_control, 24};
 };
 
-// Sets a bit for a millisecond, and gives the PHY another one to follow.
+// Sets a bit for a millisecond, and then gives the PHY another millisecond to react.
 void dsi_pulse(const Mmio &regs, const Bit<u32> &bit);
 
-// The output of the PLL in kHz, and the dividers that come closest to a wanted one.
+// The PLL's dividers. dsi_pll_get_clkout_khz() returns the output frequency that they give, and
+// dsi_phy_141_pll_get_params() the dividers that come closest to a wanted frequency.
 struct DsiPllDividers {
   int idf, ndiv, odf;
 };

@@ -11,7 +11,7 @@ namespace tarn {
 namespace {
 
 struct vexa_dsi_phy_clk {
-  clk clkp;  // this very device
+  clk clkp;  // the clock that this device provides
   bool enable;
 };
 

@@ -12,7 +12,7 @@ namespace tarn {
 namespace {
 
 struct vexa_txbyte_clk {
-  clk clkp;  // this very device
+  clk clkp;  // the clock that this device provides
   bool enable;
 };
 

@@ -26,7 +26,8 @@ constexpr dphy_pll_parameter_map dppa_map_phy_141[] = {
     {2400, 0x47, 0, 1, 12}, {2450, 0x48, 0, 1, 12}, {2500, 0x49, 0, 1, 12},
 };
 
-// Between these the lanes' changes of mode take proportionally long.
+// How long the lanes take to change between low-power and high-speed mode. Values for rates between these are
+// interpolated.
 struct hstt {
   uint maxfreq;
   mipi_dsi_phy_timing timing;

@@ -1,4 +1,4 @@
-// What the SoC's D-PHY needs to know for each lane rate.
+// Settings of the SoC's D-PHY for each lane rate.
 #pragma once
 
 #include "drivers/video/dsi/dsi_host.h"
@@ -9,12 +9,12 @@ namespace tarn {
 // The settings of the PLL for lane rates below `data_rate` (Mbit/s).
 struct dphy_pll_parameter_map {
   u16 data_rate;
-  u8 hs_freq;  // the PHY's name for this range
+  u8 hs_freq;  // the PHY's code for this range
   u8 odf;      // the output is divided by 2^(odf & 3)
   u8 vco, prop;
 };
 
-// Rates beyond the last row get the last row.
+// Both return the last row's settings for rates beyond the table.
 const dphy_pll_parameter_map &dphy_pll_parameters(uint lane_mbps);
 mipi_dsi_phy_timing dphy_timing(uint lane_mbps);
 

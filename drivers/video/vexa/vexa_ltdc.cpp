@@ -1,4 +1,4 @@
-// The SoC's display controller. It reads the frame buffer all the time and sends it through a bridge to the panel.
+// The SoC's display controller. It continuously reads the frame buffer and sends it through a bridge to the panel.
 #include "drivers/video/vexa/vexa_ltdc.h"
 
 #include <cstring>
@@ -42,7 +42,7 @@ void release_firewall(udevice *dev, const vexa_ltdc_priv *ltdc) {
   vexa_rifsc_release_access_by_id(dev_ofnode(dev), ltdc->args_cmn.args[0]);
 }
 
-// Everything that a failed probe has to give back; a display that works keeps it.
+// What a failed probe has to release: clocks and firewall access. A working display keeps them.
 struct Access {
   udevice *dev;
   const vexa_ltdc_priv *ltdc;
@@ -134,7 +134,7 @@ int attach_bridge(udevice *dev, const vexa_ltdc_priv *ltdc, regmap *syscon) {
   if (syscon && !strncmp(ltdc->bridge->name, "lvds", 4))
     if (int error = regmap_write(syscon, kOutputSelection, kToLvds)) return error;
   if (int error = video_bridge_attach(ltdc->bridge)) return error;
-  pinctrl_select_state(dev, "sleep");  // the pixels leave through the bridge
+  pinctrl_select_state(dev, "sleep");  // the controller's own pins aren't needed: the pixels go through the bridge
   return 0;
 }
 
@@ -196,7 +196,7 @@ int vexa_ltdc_probe(udevice *dev) {
   return 0;
 }
 
-// The clocks go on: the picture stays for the operating system.
+// The clocks stay on, so that the picture stays visible for the operating system.
 int vexa_ltdc_remove(udevice *dev) {
   release_firewall(dev, priv<vexa_ltdc_priv>(dev));
   return 0;

@@ -1,4 +1,4 @@
-// The SoC's display controller: what its driver knows, and the programming of the picture.
+// The SoC's display controller: the driver's state, and the functions that program the registers for the picture.
 #pragma once
 
 #include "devicetree/ofnode.h"
@@ -26,10 +26,10 @@ enum vexa_ltdc_pix_fmt : u8 {
 // What differs between the versions of the hardware.
 struct LtdcLayout {
   const u16 *layer_regs;             // offsets, by LtdcLayerReg
-  const vexa_ltdc_pix_fmt *pix_fmt;  // 8 formats; the hardware knows them by their place
-  u32 low_field;                     // of the timing registers; the high one is the same in all
+  const vexa_ltdc_pix_fmt *pix_fmt;  // 8 formats, in the order of their numbers in the hardware
+  u32 low_field;                     // mask of the timing registers' low field; the high one never differs
 };
-// Null for a version that nobody here knows.
+// Returns null for an unknown version.
 const LtdcLayout *ltdc_layout(u32 version);
 
 struct vexa_ltdc_priv {
@@ -41,7 +41,7 @@ struct vexa_ltdc_priv {
   u32 alpha;
   u32 hw_version;
   udevice *bridge, *panel;
-  ofnode_phandle_args args_cmn, args_l1l2;  // the firewall's names for the two groups of registers
+  ofnode_phandle_args args_cmn, args_l1l2;  // the firewall's IDs for the two groups of registers
 };
 
 struct Ltdc {

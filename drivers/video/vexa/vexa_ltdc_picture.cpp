@@ -73,7 +73,8 @@ Pair read_pair(const vexa_ltdc_priv *ltdc, const Reg32 &reg) {
   return {(value & kHighField) >> 16, value & ltdc->layout->low_field};
 }
 
-// Turned by a quarter, the picture is written into memory line by line and read again in columns.
+// To rotate the picture by a quarter turn, the controller writes it to these buffers in lines, and reads it back in
+// columns.
 int set_up_rotation_buffers(udevice *dev, const vexa_ltdc_priv *ltdc, u32 width, u32 height) {
   constexpr u32 kWidest = 1366, kBytesPerPixel = 6;
   const char *function = "vexa_ltdc_set_mode", *name = dev->name;
@@ -132,7 +133,7 @@ bool has_alpha(vexa_ltdc_pix_fmt format) {
          format == PF_AL88;
 }
 
-// Where the controller begins to read, and on which way it goes on.
+// Where the controller starts to read the frame buffer, and in which direction it continues.
 struct ReadingOrder {
   ulong start;
   bool upwards, backwards;
@@ -175,7 +176,7 @@ void ltdc_set_mode(udevice *dev, const vexa_ltdc_priv *ltdc, const display_timin
   Ends lines = ends(timing.vsync_len.typ, timing.vback_porch.typ, timing.vactive.typ, timing.vfront_porch.typ);
   bool turned = on_its_side(rotation);
   if (turned) {
-    set_up_rotation_buffers(dev, ltdc, timing.hactive.typ, timing.vactive.typ);  // has said what is wrong
+    set_up_rotation_buffers(dev, ltdc, timing.hactive.typ, timing.vactive.typ);  // reports errors itself
     std::swap(columns, lines);
   }
   write_pair(ltdc, Ltdc::sync, {columns.sync, lines.sync});

@@ -38,7 +38,7 @@ struct vexa_lvds {
   clk pclk, ref;
 };
 
-// --- Which colour bit travels where ---
+// --- Mapping of colour bits to the lanes ---
 
 enum lvds_pixel : u8 {
   R_0,
@@ -74,7 +74,7 @@ enum lvds_pixel : u8 {
   ONE,
   ZER,
 };
-constexpr int kLanes = 5, kSlots = 7;  // the clock's lane is the first
+constexpr int kLanes = 5, kSlots = 7;  // the first lane is the clock
 using BitMap = lvds_pixel[kLanes][kSlots];
 
 constexpr BitMap lvds_bitmap_vesa_rgb888 = {
@@ -135,7 +135,7 @@ LvdsPll find_pll_settings(u32 reference_khz, u32 target_khz) {
   return best;
 }
 
-// The order is the PHY's: power, lanes, PLL.
+// The PHY requires this order: power, lanes, PLL.
 void start_pll(const Mmio &phy, const LvdsPll &pll) {
   phy.write(LinkPhy::pll_dividers, pll.bdiv | pll.ndiv << 16);
   phy.write(LinkPhy::pll_multiplier, pll.mdiv);
@@ -143,7 +143,7 @@ void start_pll(const Mmio &phy, const LvdsPll &pll) {
   phy.write(LinkPhy::pll_control, phy.read(LinkPhy::pll_control));
   constexpr struct {
     u32 offset, bits;
-    bool keep = true;  // the others
+    bool keep = true;  // the register's other bits
   } kSteps[] = {
       {0x84, 0x1000},
       {0x0c, 0x10101010},
@@ -229,7 +229,8 @@ int connect_panel(udevice *dev, vexa_lvds *lvds) {
   display_timing timings;
   if (int error = find_timings(dev, lvds, &timings)) return error;
   const char *mapping = dev_read_string(lvds->panel, "data-mapping");
-  // "jeida-18", too: on the three lanes of a panel with 18 bits it has the upper bits of each colour.
+  // Also for "jeida-18": the first three data lanes carry the upper six bits of each colour, which is all that an
+  // 18-bit panel uses.
   lvds->bus_format = mapping && !strncmp(mapping, "jeida-", 6) ? kJeida24 : kVesa24;
   lvds->link_type = lvds_link_type(dev_ofnode(lvds->panel));
   if (lvds->link_type < 0) {

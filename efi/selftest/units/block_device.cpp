@@ -1,4 +1,4 @@
-// A disk of the self-test's own, on which the firmware finds a partition with files.
+// Installs a simulated disk, on which the firmware has to find a partition with files.
 #include <algorithm>
 #include <cstring>
 #include <string_view>
@@ -15,7 +15,7 @@ u8 *image;
 efi_handle_t disk_handle;
 VendorPath *dp;
 
-// Null when the request leaves the disk.
+// Returns null if the request exceeds the disk.
 u8 *place(u64 lba, size_t size) {
   return lba <= kDiskBlocks && size <= kDiskSize - lba * kDiskBlock ? image + lba * kDiskBlock : nullptr;
 }
@@ -66,7 +66,7 @@ size_t nodes_size(const efi_device_path *path) {
   return size;
 }
 
-// The first device whose path goes on where the disk's ends; null when there is none, which is reported.
+// Returns the first device whose path continues that of the disk. If there is none, prints a message and returns null.
 efi_handle_t find_partition() {
   efi_handle_t *handles, found = nullptr;
   size_t count;
@@ -112,7 +112,7 @@ int check_position(efi_file_handle *file, u64 expected) {
   return position == expected ? 0
                               : efi_st_error("GetPosition returned %u, expected %u\n", u32(position), u32(expected));
 }
-// With room for more than there is.
+// The buffer is larger than the rest of the file.
 int read_file(efi_file_handle *file, char (&buffer)[16], size_t expected) {
   size_t size = sizeof buffer - 1;
   memset(buffer, 0, sizeof buffer);
@@ -167,7 +167,7 @@ int execute() {
   return root->close(root) ? efi_st_error("Failed to close volume\n") : 0;
 }
 
-// As long as the firmware has the disk, it also needs its memory.
+// The firmware may still access the disk if it can't be uninstalled. Its memory isn't freed then.
 int tear_down() {
   if (disk_handle) {
     int result = 0;

@@ -1,4 +1,4 @@
-// Installing, replacing and removing a table for operating systems.
+// Installing, replacing and removing a configuration table.
 #include "efi/selftest/unit_test.h"
 #include "efi/selftest/units/table_crc.h"
 
@@ -6,7 +6,7 @@ namespace tarn {
 namespace {
 
 constexpr efi_guid_t table_guid = "ff1c3f9e-795b-1529-f155-172e516b4975"_guid;
-// File-level, since a check that fails may leave the system with their addresses.
+// Static, because the system may keep their addresses if a check fails.
 u32 notifications;
 int tables[2];
 efi_event *event;

@@ -1,4 +1,4 @@
-// Which standards the firmware claims to follow.
+// Checks which standards the firmware claims to conform to.
 #include <algorithm>
 
 #include "efi/selftest/unit_test.h"

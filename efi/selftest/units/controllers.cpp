@@ -1,4 +1,4 @@
-// A driver of the self-test's own, which gives its controller four children.
+// Connects and disconnects a simulated controller, whose driver creates four child controllers.
 #include "efi/api/driver_binding.h"
 #include "efi/selftest/unit_test.h"
 
@@ -163,7 +163,7 @@ int check_uninstalling() {
     return efi_st_error("Interface not checked when uninstalling protocol\n");
   if (efi_st.boot->uninstall_protocol_interface(handle_controller, &guid_controller, &interface2) != EFI_ACCESS_DENIED)
     return efi_st_error("Uninstall protocol interface failed\n");
-  if (check_children()) return 1;  // new ones: the driver has been connected again
+  if (check_children()) return 1;  // new ones: the driver was connected again
   allow_removal = true;
   if (efi_st.boot->uninstall_protocol_interface(handle_controller, &guid_controller, &interface2))
     return efi_st_error("Failed to uninstall protocols\n");

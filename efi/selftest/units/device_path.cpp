@@ -1,4 +1,4 @@
-// Device paths as text, and the device that a path leads to.
+// Converts device paths to strings, and finds the device for a path.
 #include <cstring>
 #include <string_view>
 
@@ -13,7 +13,7 @@ constexpr efi_guid_t guid_vendor3 = "dbca4c98-6cb0-694d-0872-819c650cbbc3"_guid;
 constexpr efi_guid_t guid_protocol = "dbca4c98-6cb0-694d-0872-819c650cbb7d"_guid;
 int interface;
 
-// One, two and three nodes, in this order on three handles; the last of them without the private protocol.
+// Device paths of one, two and three nodes, each on a handle. The last handle lacks the private protocol.
 constexpr int kPaths = 3;
 efi_device_path *paths[kPaths];
 efi_handle_t handles[kPaths];
@@ -50,7 +50,7 @@ int set_up() {
   return 0;
 }
 
-// Compares a text out of the pool and frees it.
+// Compares a string in pool memory with the expected one. Frees it if they are equal.
 int check_text(char16_t *text, std::u16string_view expected, const char *missing, const char *name, const char *wrong) {
   if (!text) return efi_st_error("%s", missing);
   if (text != expected) {
@@ -94,7 +94,7 @@ int check_several_instances() {
                          "Incorrect text from ConvertDevicePathToText\n");
 }
 
-// The name fills its node, and the memory behind it looks as if it went on.
+// The name fills its node without a terminating zero, and the memory after the node looks like more of the name.
 int check_unterminated_name() {
   constexpr struct {
     efi_device_path head;

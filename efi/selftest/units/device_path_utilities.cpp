@@ -1,4 +1,4 @@
-// Building device paths and taking them apart.
+// Building and splitting device paths.
 #include "efi/api/device_path.h"
 #include "efi/selftest/unit_test.h"
 
@@ -40,7 +40,7 @@ int check_without_path() {
   return check_path_size(path, 4) || free(path);
 }
 
-// Takes the instances out again, the first of 46 bytes and the second of 42.
+// Splits a path of two instances, the first of 46 bytes and the second of 42.
 int check_instances(efi_device_path *path) {
   efi_device_path *rest = path;
   size_t size = 0;
@@ -65,7 +65,7 @@ int execute() {
   if (p3 == p1 || p3 == p2) return efi_st_error("AppendDevicePath reused buffer\n");
   if (check_path_size(p3, 42) || free(p2)) return 1;
 
-  efi_device_path *p4 = dp_util->append_device_node(p1, p3);  // only the first node of p3
+  efi_device_path *p4 = dp_util->append_device_node(p1, p3);  // appends only the first node of p3
   if (!p4) return efi_st_error("AppendDeviceNode failed\n");
   if (check_path_size(p4, 46) || free(p1)) return 1;
   if (dp_util->is_device_path_multi_instance(p4)) return efi_st_error("IsDevicePathMultiInstance returned true\n");

@@ -1,4 +1,4 @@
-// The device tree for operating systems, read without the loader's own library.
+// Reads the device tree that operating systems get, with a parser of its own instead of the loader's library.
 #include <algorithm>
 #include <cstring>
 
@@ -23,7 +23,7 @@ class RootProperties {
  public:
   RootProperties() : tree_{bytes_at(fdt, fdt->totalsize)}, structure_{from(fdt->off_dt_struct)} {}
 
-  // Nothing also when the tree is damaged, which is reported.
+  // Returns nothing if there is no such property, or if the tree is damaged, after printing a message.
   std::optional<ByteView> find(std::string_view name) {
     for (int depth = 0;;) {
       auto token = structure_.take<be32>();
@@ -57,7 +57,7 @@ class RootProperties {
   Reader structure_;
 };
 
-// A copy with a zero byte behind it, null without such a property or when that is empty.
+// Returns a zero-terminated copy in pool memory. Null if the property is missing or empty, or after an error message.
 char *get_property(std::string_view name) {
   if (!fdt) {
     efi_st_error("Missing device tree\n");

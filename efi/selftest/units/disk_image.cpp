@@ -9,7 +9,7 @@ namespace {
 
 using namespace std::string_view_literals;
 
-// Everything between the pieces is zero.
+// A part of the disk's contents. Everything between these parts is zero.
 struct Piece {
   size_t address;
   std::string_view content;

@@ -1,4 +1,4 @@
-// Whoever installs firmware that can be updated finds it in the table for operating systems.
+// Checks that firmware images which can be updated are listed in the ESRT, the table that tells operating systems.
 #include <algorithm>
 
 #include "efi/api/capsule.h"

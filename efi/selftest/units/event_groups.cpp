@@ -1,4 +1,4 @@
-// Signalling one event of a group signals them all.
+// Signalling one event of a group signals all of them.
 #include "efi/selftest/unit_test.h"
 
 namespace tarn {
@@ -14,13 +14,13 @@ int wrong_count(u32 i, u32 j, const char *message) {
   return efi_st_error("%s", message);
 }
 
-// Event i has just been signalled; the notification of event j has run once for every event before.
+// Called after signalling event i. Each earlier event caused two notifications: by its signal and by check_event().
 int check_member(u32 i, u32 j) {
   if (counts[j] != 2 * i + 1) return wrong_count(i, j, "Notification function was not called\n");
   if (efi_st.boot->check_event(events[j])) return efi_st_error("Event was not signaled\n");
   if (counts[j] != 2 * i + 1) return wrong_count(i, j, "Notification function was called\n");
   if (efi_st.boot->check_event(events[j]) != EFI_NOT_READY) return efi_st_error("Signaled state not cleared\n");
-  // Looking at an event that isn't signalled asks its notification function.
+  // For an event that isn't signalled, check_event() calls the notification function.
   if (counts[j] != 2 * i + 2) return wrong_count(i, j, "Notification function not called\n");
   return 0;
 }

@@ -1,4 +1,4 @@
-// Timers, waiting, and levels of priority.
+// Timers, waiting for events, and task priority levels.
 #include "efi/selftest/units/timer_pair.h"
 
 namespace tarn {
@@ -30,7 +30,7 @@ int execute_events() {
 
 int tear_down_events() { return timers.close("could not close event\n"); }
 
-// Runs at TPL_CALLBACK, where no notification may come through.
+// Runs at TPL_CALLBACK, which has to hold back the notifications.
 int check_suppression() {
   notifications = 0;
   if (timers.start(EFI_TIMER_PERIODIC, 10 * kMilliseconds, EFI_TIMER_RELATIVE, 100 * kMilliseconds)) return 1;

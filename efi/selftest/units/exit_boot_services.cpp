@@ -1,4 +1,4 @@
-// Who hears of the end of the boot services, and in which order.
+// The notifications that ExitBootServices causes, and their order.
 #include "efi/selftest/unit_test.h"
 
 namespace tarn {

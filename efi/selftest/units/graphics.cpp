@@ -1,4 +1,4 @@
-// The display, judged by a program or by a person.
+// Tests of the graphical output: one runs by itself, the other shows a picture that the user has to judge.
 #include "efi/api/graphics_output.h"
 #include "efi/selftest/unit_test.h"
 
@@ -63,8 +63,8 @@ struct Shape {
   }
 };
 
-// Painted one over the other. The five columns at the left stay water: that is what a step of the animation leaves
-// behind.
+// Drawn in this order, each over the previous ones. The five columns at the left keep the colour of the water: when the
+// picture moves five pixels to the right, they erase the old one.
 constexpr Shape kSubmarine[] = {
     {false, 97, 16, 101, 34, kBlack},   // periscope
     {false, 99, 18, 99, 34, kRed},      //
@@ -103,7 +103,7 @@ void draw_submarine() {
   }
 }
 
-// Slides in from the left edge and out at the right one.
+// Moves the submarine a step to the right. It enters at the left edge of the screen and leaves at the right one.
 void animate(efi_event *, void *) {
   size_t screen = gop->mode->info->width;
   xpos += 5;
@@ -132,7 +132,7 @@ int check_transfers() {
     return efi_st_error("EFI_BLT_VIDEO_FILL failed\n");
   if (gop->blt(gop, bitmap, EFI_BLT_BUFFER_TO_VIDEO, 0, 0, 0, kTop, kWidth, kHeight, 0))
     return efi_st_error("EFI_BLT_BUFFER_TO_VIDEO failed\n");
-  // Another port hole between the two, first on the screen and then in the picture.
+  // Copies a port hole between the two on the screen, then reads the port holes from the screen into the bitmap.
   if (gop->blt(gop, bitmap, EFI_BLT_VIDEO_TO_VIDEO, 79, 117, 119, 117, 31, 26, 0))
     return efi_st_error("EFI_BLT_VIDEO_TO_VIDEO failed\n");
   if (gop->blt(gop, bitmap, EFI_BLT_VIDEO_TO_BLT_BUFFER, 94, 117, 94, 57, 90, 26, kRow))
@@ -155,7 +155,7 @@ int execute_bitblt() {
   return 0;
 }
 
-// The timer goes first: it draws the picture.
+// Closes the timer's event first, since its notification function uses the bitmap.
 int tear_down_bitblt() {
   if (event && efi_st.boot->close_event(event)) return efi_st_error("could not close event\n");
   return bitmap && efi_st.boot->free_pool(bitmap) ? efi_st_error("FreePool failed\n") : 0;

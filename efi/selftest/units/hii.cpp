@@ -1,4 +1,4 @@
-// The database of texts and keyboard layouts.
+// The HII database of strings and keyboard layouts.
 #include <string_view>
 
 #include "efi/selftest/unit_test.h"
@@ -10,7 +10,7 @@ namespace {
 efi_hii_database_protocol *hii_database;
 efi_hii_string_protocol *hii_string;
 
-// What the current check has registered.
+// The package lists that the current check has registered.
 efi_hii_handle_t lists[2];
 
 int set_up() {
@@ -42,7 +42,7 @@ int remove_lists() {
   return result;
 }
 
-// Asks for the size first and then for the data, which `use` may look at.
+// Queries the size first, then the data, which is passed to `use`.
 template <class Size, class Query, class Use>
 int query(const char *message, Query query, Use use) {
   Size size = 0;

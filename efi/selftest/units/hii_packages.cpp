@@ -3,7 +3,7 @@
 namespace tarn {
 namespace {
 
-// UTF-16 text as packages hold it, without any alignment.
+// A UTF-16 string as in packages, where it needn't be aligned.
 template <size_t size>
 struct Text {
   le16 characters[size];
@@ -57,7 +57,7 @@ constexpr efi_hii_guid_package kGuidPackage{header<efi_hii_guid_package>(EFI_HII
                                             "0387c95a-d703-2346-b2ab-d0c7dd9044f8"_guid};
 constexpr efi_hii_package_header kEndPackage = header<efi_hii_package_header>(EFI_HII_PACKAGE_END);
 
-// Where the keys are on the keyboard.
+// Codes for the positions of these keys on the keyboard.
 constexpr u32 kKeyA = 39, kKeyS = 40, kKeyD = 41, kKeyQ = 54, kKeyW = 55, kKeyE = 56, kKeyR = 57;
 
 constexpr struct PackageList1 {

@@ -1,4 +1,4 @@
-// The texts and keyboard layouts that the self-test registers.
+// The strings and keyboard layouts that the self-test registers.
 #pragma once
 
 #include "efi/api/hii.h"

@@ -1,4 +1,4 @@
-// Programs that come out of the protocols for files without a file system.
+// Loads programs from handles with a load file protocol, which have no file system.
 #include <cstring>
 
 #include "efi/api/image.h"

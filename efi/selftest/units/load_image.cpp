@@ -1,4 +1,4 @@
-// A file system of the self-test's own, from which the firmware loads a program.
+// Installs a simulated file system, from which the firmware has to load a program.
 #include <algorithm>
 
 #include "efi/api/file_system.h"
@@ -18,7 +18,7 @@ constexpr efi_guid_t guid_vendor = "4f9a0ebf-a179-88a6-2568-1072b1935171"_guid;
 const VendorPath volume_path{vendor_node(guid_vendor)};
 const VendorFilePath file_path{vendor_node(guid_vendor), u"app.efi"};
 
-// Both with room for the names, which their lengths include.
+// The sizes include the whole arrays for the names.
 const struct {
   u64 size = 112, file_size = ProgramImage::kSize, physical_size = 0;
   efi_time create_time{}, last_access_time{}, modification_time{};

@@ -1,4 +1,4 @@
-// What the firmware tells the running application about itself.
+// What the running application's loaded image protocol contains.
 #include <algorithm>
 
 #include "efi/api/image.h"

@@ -53,7 +53,7 @@ int check_all_handles() {
   return efi_st.boot->free_pool(buffer) ? efi_st_error("FreePool failed\n") : 0;
 }
 
-// One of the three isn't there, so all have to stay.
+// One of the three interfaces isn't installed, so none of them may be removed.
 int check_refused_removal() {
   efi_status_t status = efi_st.boot->uninstall_multiple_protocol_interfaces(handle2, &guid1, &interface4, &guid2,
                                                                             &interface2, &guid3, &interface3, nullptr);

@@ -1,4 +1,4 @@
-// Pages, the memory map, and the helpers for blocks of memory.
+// Pages, the memory map, and the services that copy, fill and checksum memory.
 #include <cstring>
 
 #include "efi/selftest/unit_test.h"

@@ -1,4 +1,4 @@
-// Asks a DHCP server for an address, in frames of the self-test's own.
+// Asks a DHCP server for an address, with frames sent through the simple network protocol.
 #include "efi/api/network.h"
 
 #include <cstring>

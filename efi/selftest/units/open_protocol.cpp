@@ -1,4 +1,4 @@
-// The record of who has opened an interface.
+// The firmware's records of which agents have opened a protocol interface.
 #include "efi/selftest/unit_test.h"
 
 namespace tarn {
@@ -15,7 +15,7 @@ int set_up() {
   return handle1 ? 0 : efi_st_error("InstallProtocolInterface failed to create handle\n");
 }
 
-// Checks the number of records and, unless it is 0, how often they say it was opened. `agent` gets the first opener.
+// Checks the number of records and, unless `expected_opens` is 0, their open counts. `agent` gets the first agent.
 int check_records(size_t expected, u32 expected_opens, efi_handle_t *agent = nullptr) {
   efi_open_protocol_info_entry *entries;
   size_t count;

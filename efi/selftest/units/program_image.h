@@ -1,4 +1,4 @@
-// A program in pool memory, as an application would have read it from somewhere.
+// Test programs in pool memory, as if an application had read them from a file, and device paths to go with them.
 #pragma once
 
 #include "efi/api/device_path.h"
@@ -15,7 +15,7 @@ struct ProgramImage {
   [[nodiscard]] int free();
 };
 
-// Starts the program that calls Exit, and checks all that it hands back.
+// Starts the program that calls Exit(), and checks the status and the data that it returns.
 [[nodiscard]] int efi_st_start_exiting_program(efi_handle_t image);
 
 constexpr efi_device_path kEndNode{DEVICE_PATH_TYPE_END, DEVICE_PATH_SUB_TYPE_END, 4};
@@ -23,7 +23,7 @@ constexpr efi_device_path_vendor vendor_node(const efi_guid_t &guid) {
   return {{DEVICE_PATH_TYPE_HARDWARE_DEVICE, DEVICE_PATH_SUB_TYPE_VENDOR, sizeof(efi_device_path_vendor)}, guid};
 }
 
-// A file's name as a whole path of one node.
+// A device path that consists only of a file name.
 template <size_t size>
 struct FilePath {
   efi_device_path head{DEVICE_PATH_TYPE_MEDIA_DEVICE, DEVICE_PATH_SUB_TYPE_FILE_PATH, 4 + 2 * size};
@@ -45,7 +45,7 @@ struct VendorFilePath {
 };
 static_assert(sizeof(VendorPath) == 24 && sizeof(FilePath<16>) == 40 && sizeof(VendorFilePath) == 60);
 
-// Services take device paths that they may not change as pointers to what could be changed.
+// The firmware's services take device paths as non-const pointers, even those that they don't change.
 template <class Path>
 efi_device_path *as_device_path(const Path &path) {
   return reinterpret_cast<efi_device_path *>(const_cast<Path *>(&path));

@@ -1,4 +1,4 @@
-// Hearing of new protocol interfaces.
+// Notifications about new protocol interfaces.
 #include "efi/selftest/unit_test.h"
 
 namespace tarn {
@@ -41,7 +41,7 @@ int set_up() {
   return 0;
 }
 
-// One notification, after which so many handles have been found in all.
+// Checks that there was one notification, and that `handles` handles have been found in total.
 int check_notified(size_t handles, const char *not_notified, const char *too_often) {
   if (!context.notify_count) return efi_st_error("%s", not_notified);
   if (context.notify_count > 1) return efi_st_error("%s", too_often);

@@ -7,7 +7,7 @@ namespace tarn {
 namespace {
 
 int check_numbers(efi_rng_protocol *rng, efi_guid_t *algorithm) {
-  // At an odd address, with nothing to spare behind.
+  // The numbers are stored from the second byte on, because an application's buffer needn't be aligned.
   u8 first[9]{}, second[9]{};
   if (rng->get_rng(rng, nullptr, 8, first + 1) || rng->get_rng(rng, algorithm, 8, second + 1))
     return efi_st_error("Could not get random value\n");

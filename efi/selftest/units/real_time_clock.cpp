@@ -22,7 +22,7 @@ int execute() {
   efi_time other = kWanted;
   if (efi_st.runtime->set_time(&other)) return efi_st_error("Could not set real time clock\n");
   int result = check_setting();
-  // Whatever came of it, the board must not stay in the past.
+  // Restore the time even if the check failed.
   return efi_st.runtime->set_time(&before) ? efi_st_error("Could not set real time clock\n") : result;
 }
 

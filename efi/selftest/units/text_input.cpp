@@ -1,4 +1,4 @@
-// Keys, shown to the person who presses them.
+// Prints the keys that the user presses.
 #include "efi/selftest/unit_test.h"
 
 namespace tarn {
@@ -8,7 +8,7 @@ efi_simple_text_input_ex_protocol *con_in_ex;
 void *notify_handle;
 bool efi_running;
 
-// A slow typist must not make the watchdog restart the board.
+// Keeps the watchdog from restarting the board while the user types slowly.
 void rewind_watchdog() { efi_st.boot->set_watchdog_timer(300, 0, 0, nullptr); }
 
 int execute() {

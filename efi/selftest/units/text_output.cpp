@@ -1,4 +1,4 @@
-// Text, its colours and the place of the cursor.
+// Output of text, its colours, and the position of the cursor.
 #include "efi/selftest/unit_test.h"
 
 namespace tarn {

@@ -1,4 +1,4 @@
-// Comparing and converting texts and file names.
+// Comparing and converting strings and file names.
 #include "efi/api/unicode_collation.h"
 
 #include <cstring>
@@ -59,7 +59,7 @@ int check_fat_to_str() {
   char name[] = "Q-TARN!";
   collation->fat_to_str(collation, 6, name, text);
   if (text != std::u16string_view{u"Q-TARN"}) return efi_st_error("fat_to_str returned \"%ps\"\n", text);
-  // What stands behind the end of the name must be left alone.
+  // Characters after the terminating zero don't belong to the name.
   char with_end[13] = {'K', 'a', 'f', 'b', '\xa0', 't', 'u', 'r', 0, 'x', 'x', 'x', 'x'};
   memset(text, 0, sizeof text);
   collation->fat_to_str(collation, sizeof with_end, with_end, text);

@@ -106,7 +106,7 @@ int execute() {
          check_deletion(var0, vendor0);
 }
 
-// The operating system may look, but not change anything.
+// An operating system can read variables, but not change them.
 int execute_at_runtime() {
   u64 maximum, remaining, maximum_size;
   if (efi_st.runtime->query_variable_info(EFI_VARIABLE_BOOTSERVICE_ACCESS, &maximum, &remaining, &maximum_size) !=

@@ -1,4 +1,4 @@
-// An operating system moves the firmware to addresses of its own.
+// Moves the firmware to other virtual addresses, as an operating system does.
 #include <utility>
 
 #include "efi/selftest/unit_test.h"
@@ -11,7 +11,7 @@ u64 page1, page2;
 u32 notify_call_count;
 bool convert_pointer_failed;
 
-// The pages that stand for something that moves; the first one by one page, the second by two.
+// The two test pages move by different distances: the first by one page, the second by two.
 constexpr u64 kMove1 = EFI_PAGE_SIZE, kMove2 = 2 * EFI_PAGE_SIZE;
 
 int convert_pointer(u64 from, u64 to) {
@@ -29,7 +29,7 @@ efi_mem_desc &descriptor(size_t index) {
   return *reinterpret_cast<efi_mem_desc *>(reinterpret_cast<char *>(map.descriptors) + index * map.descriptor_size);
 }
 
-// What the operating system takes over for itself needs no virtual address.
+// Memory that the operating system can reuse needs no virtual address.
 bool is_free_for_os(u32 type) {
   return (type >= EFI_LOADER_CODE && type <= EFI_BOOT_SERVICES_DATA) || type == EFI_CONVENTIONAL_MEMORY;
 }
@@ -56,7 +56,7 @@ int set_up() {
   if (efi_st.boot->create_event(EVT_SIGNAL_VIRTUAL_ADDRESS_CHANGE, TPL_CALLBACK, notify, nullptr, &event))
     return efi_st_error("could not create event\n");
   if (efi_st_get_memory_map(map, 3)) return 1;
-  // After the map, so that they lie in what it calls free.
+  // Allocated after reading the map, which lists these pages as free: their descriptors are added separately.
   if (efi_st.boot->allocate_pages(EFI_ALLOCATE_ANY_PAGES, EFI_BOOT_SERVICES_DATA, 2, &page1) ||
       efi_st.boot->allocate_pages(EFI_ALLOCATE_ANY_PAGES, EFI_BOOT_SERVICES_DATA, 3, &page2))
     return efi_st_error("AllocatePages failed\n");

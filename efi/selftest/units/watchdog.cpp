@@ -1,4 +1,4 @@
-// The watchdog restarts the board, unless somebody keeps winding it up.
+// The watchdog restarts the board unless it is set again in time.
 #include "efi/selftest/units/timer_pair.h"
 
 namespace tarn {

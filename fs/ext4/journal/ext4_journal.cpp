@@ -1,4 +1,4 @@
-// Where the journal lies, whether it is sound, and what the loader itself puts there.
+// Finds, checks and replays the journal, and writes the loader's own transaction to it.
 #include "ext4_journal.h"
 
 #include "common/console/console.h"
@@ -9,7 +9,7 @@
 
 namespace tarn {
 
-// What is written alone lies in one block of any device, so that a power cut leaves the old or the new.
+// A write of this size fits into one block of any device, so that a power cut leaves either the old or the new content.
 constexpr u32 SMALLEST_DEVICE_BLOCK = 512;
 
 bool set_needs_recovery(const ext_filesystem &fs, bool needed) {
@@ -45,7 +45,7 @@ bool Journal::is_sound() const {
   u32 type = sb.s_header.h_blocktype;
   if (sb.s_header.h_magic != JBD2_MAGIC || (type != JBD2_SUPERBLOCK_V1 && type != JBD2_SUPERBLOCK_V2)) return false;
   if (sb.s_feature_incompat & ~understood || sb.s_blocksize != fs_.blksz) return false;
-  // Commits that didn't wait would have to be checked block by block.
+  // In this format, asynchronous commits would require verifying the checksum of each block.
   if (has_checksums() && sb.s_feature_incompat & JBD2_INCOMPAT_ASYNC_COMMIT) return false;
   if (!sb.s_first || sb.s_first >= sb.s_maxlen) return false;
   if (sb.s_start && (sb.s_start < sb.s_first || sb.s_start >= sb.s_maxlen)) return false;
@@ -57,7 +57,7 @@ bool Journal::is_sound() const {
   return !result && mapped == sb.s_maxlen;
 }
 
-// 0 when the map can't be read.
+// Returns the volume's block that holds block `index` of the journal, or 0 if the map can't be read.
 u64 Journal::place(u32 index) {
   if (index - run_first_ >= run_length_) {
     run_length_ = 0;

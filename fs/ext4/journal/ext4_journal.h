@@ -11,21 +11,21 @@ class Journal {
  public:
   explicit Journal(ext_filesystem &fs) : fs_{fs} {}
 
-  // For writing. True also when the volume has none. Prints why not.
+  // Prepares for writing. Returns true also if the volume has no journal; prints a message on failure.
   [[nodiscard]] bool open();
-  // For reading, without messages; false also when there is none.
+  // Prepares for reading, without printing messages. Returns false also if the volume has no journal.
   [[nodiscard]] bool load();
   bool exists() const { return exists_; }
   bool needs_replay() const { return sb_.s_start; }
 
-  // Finishes what was interrupted. The volume must be read anew afterwards.
+  // Completes the transactions of an interrupted system. The volume must be mounted again afterwards.
   [[nodiscard]] bool replay();
 
-  // How many blocks one transaction can keep.
+  // How many blocks keep() can save.
   u64 capacity() const;
 
-  // From the return of keep() until finish(), a restart brings back the blocks as they are now. `blocks` are their
-  // numbers.
+  // Saves the current contents of the blocks with these numbers in the journal. If the loader is interrupted before
+  // finish(), replaying the journal restores them.
   [[nodiscard]] bool keep(const u64 *blocks, size_t count);
   [[nodiscard]] bool finish();
 
@@ -42,7 +42,8 @@ class Journal {
   bool has_wide_numbers() const { return sb_.s_feature_incompat & JBD2_INCOMPAT_64BIT; }
   u32 tag_size() const { return has_checksums() ? 16 : has_wide_numbers() ? 12 : 8; }
   u32 tags_per_block() const;
-  // Commits did not wait for the blocks before them, and say by a checksum whether these must be there.
+  // Whether commit blocks were written without waiting for the blocks before them. A checksum in the commit block then
+  // tells whether those are complete.
   bool checks_commits() const {
     return sb_.s_feature_incompat & JBD2_INCOMPAT_ASYNC_COMMIT && sb_.s_feature_compat & JBD2_COMPAT_CHECKSUM;
   }
@@ -51,16 +52,16 @@ class Journal {
   ext2_inode inode_{};
   journal_superblock_t sb_{};
   bool exists_ = false;
-  u64 run_first_ = 0, run_length_ = 0, run_block_ = 0;  // the part of the journal that was mapped last
+  u64 run_first_ = 0, run_length_ = 0, run_block_ = 0;  // the run that place() found last
 };
 
-// Writes bytes at a byte offset of the partition.
+// Writes bytes at a byte offset in the partition.
 [[nodiscard]] bool put_ext4(const ext_filesystem &fs, u64 off, const void *buf, u64 size);
 [[nodiscard]] inline bool put_block(const ext_filesystem &fs, u64 block, const void *buffer) {
   return put_ext4(fs, block * fs.blksz, buffer, fs.blksz);
 }
 
-// The superblock's mark that the journal has to be looked at before the volume is used.
+// Sets or clears the superblock's flag that the journal must be replayed before the volume is used.
 [[nodiscard]] bool set_needs_recovery(const ext_filesystem &fs, bool needed);
 
 }  // namespace tarn

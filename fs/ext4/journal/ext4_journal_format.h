@@ -28,9 +28,9 @@ struct journal_superblock_t {
   journal_header_t s_header;
   be32 s_blocksize;
   be32 s_maxlen;    // blocks of the journal
-  be32 s_first;     // first one of the log
+  be32 s_first;     // first block of the log
   be32 s_sequence;  // of the first transaction in the log
-  be32 s_start;     // where that begins; 0: the log is empty
+  be32 s_start;     // where this transaction begins; 0: the log is empty
   be32 s_errno;
   be32 s_feature_compat, s_feature_incompat, s_feature_ro_compat;
   u8 unused[976];
@@ -39,7 +39,7 @@ static_assert(sizeof(journal_superblock_t) == 1024 && offsetof(journal_superbloc
 
 constexpr u32 JBD2_COMPAT_CHECKSUM = 0x1;
 
-constexpr u16 TAG_ESCAPED = 0x1;    // the block began with the magic, which is zero in the log
+constexpr u16 TAG_ESCAPED = 0x1;    // the block begins with the magic number, replaced by zeros in the log
 constexpr u16 TAG_SAME_UUID = 0x2;  // else 16 bytes of UUID follow
 constexpr u16 TAG_LAST = 0x8;
 
@@ -60,7 +60,7 @@ struct journal_commit_t {
   be32 h_chksum;
 };
 
-// Followed by the numbers of blocks that older transactions must not restore.
+// Followed by the numbers of blocks that this and earlier transactions must not restore.
 struct journal_revoke_header_t {
   journal_header_t header;
   be32 r_count;  // bytes in use, header included

@@ -1,4 +1,4 @@
-// Walks through the transactions in the journal and restores what they hold.
+// Walks through the transactions in the journal and restores their blocks.
 #include "ext4_journal_replay.h"
 
 #include <algorithm>
@@ -9,9 +9,9 @@ namespace tarn {
 
 namespace {
 
-constexpr u32 NO_CHECKSUM = ~0u;  // where the checksum of a transaction starts
+constexpr u32 NO_CHECKSUM = ~0u;  // initial value of a transaction's checksum
 
-// The most significant bit comes first here.
+// CRC-32 that starts with the most significant bit.
 u32 crc32_be(u32 crc, const u8 *data, u32 length) {
   while (length--) {
     crc ^= u32(*data++) << 24;
@@ -26,7 +26,7 @@ constexpr bool is_earlier(u32 a, u32 b) { return s32(a - b) < 0; }
 template <class Visit>
 bool for_each_tag(ByteView descriptor, u32 tag_size, Visit visit) {
   Reader in{descriptor};
-  (void)in.skip(sizeof(journal_header_t));  // a whole block is longer
+  (void)in.skip(sizeof(journal_header_t));  // can't fail: a block is longer
   while (auto bytes = in.take(tag_size)) {
     ext3_journal_block_tag tag{};
     memcpy(static_cast<void *>(&tag), bytes->data(), tag_size);
@@ -43,7 +43,7 @@ bool JournalReplay::walk(Pass pass) {
   const journal_superblock_t &sb = journal_.sb_;
   u32 size = fs_.blksz, sequence = sb.s_sequence, index = sb.s_start;
   checksum_ = NO_CHECKSUM;
-  // No log passes more blocks than the journal has, unless it leads in a circle.
+  // `left` limits the number of blocks, in case the log contains a loop.
   for (u64 left = sb.s_maxlen; left && (pass == SCAN || sequence != end_); left--) {
     if (!journal_.read(index, control_.data)) return false;
     journal_header_t header;
@@ -72,7 +72,7 @@ bool JournalReplay::walk(Pass pass) {
   return true;
 }
 
-// `index` is where the block is in the journal.
+// Handles one tag of a descriptor block. `index` is the position of the tagged block in the journal.
 bool JournalReplay::take_tag(Pass pass, u64 target, u16 flags, u32 index, u32 sequence) {
   u8 *content = content_.data;
   if (pass == SCAN) {
@@ -131,7 +131,7 @@ bool JournalReplay::list(GrowingArray<JournaledBlock> *journaled) {
 }
 
 bool JournalReplay::is_revoked(u64 block, u32 sequence) const {
-  // The last entry of the block is that of the latest transaction.
+  // The last of the block's entries belongs to the latest transaction.
   const Revoked *end = std::ranges::upper_bound(revoked_, block, {}, &Revoked::block);
   return end != revoked_.begin() && end[-1].block == block && !is_earlier(end[-1].sequence, sequence);
 }
@@ -141,7 +141,7 @@ GrowingArray<JournaledBlock> list_journaled_blocks(ext_filesystem &fs) {
   Journal journal{fs};
   JournalReplay replay{journal};
   if (!journal.load() || !journal.needs_replay() || !replay.scan() || !replay.list(&list)) return {};
-  // Of several copies, the last one counts.
+  // If there are several copies of a block, the last one counts.
   std::ranges::sort(list, [](const JournaledBlock &a, const JournaledBlock &b) {
     return a.block != b.block ? a.block < b.block : a.order < b.order;
   });

@@ -1,4 +1,4 @@
-// Restores what the transactions of an interrupted system have left in the journal.
+// Restores blocks from the transactions that an interrupted system has left in the journal.
 #pragma once
 
 #include "common/heap/growing_array.h"
@@ -13,7 +13,7 @@ class JournalReplay {
   // Finds the complete transactions and checks them; nothing is written yet.
   [[nodiscard]] bool scan();
   [[nodiscard]] bool run();
-  // Instead of restoring the blocks, tells where they are.
+  // Lists the blocks and where their copies are, instead of restoring them.
   [[nodiscard]] bool list(GrowingArray<JournaledBlock> *journaled);
   u32 next_sequence() const { return end_; }
 
@@ -35,13 +35,14 @@ class JournalReplay {
   const ext_filesystem &fs_;
   Journal &journal_;
   BlockBuffer control_{fs_.blksz}, content_{fs_.blksz};
-  u32 end_ = 0;                    // sequence number behind the last complete transaction
+  u32 end_ = 0;                    // sequence number after that of the last complete transaction
   u32 checksum_ = 0;               // of the transaction so far
   GrowingArray<Revoked> revoked_;  // sorted when all are known
   GrowingArray<JournaledBlock> *journaled_ = nullptr;
 };
 
-// What is to be read from the journal of an interrupted system; nothing when the journal makes no sense.
+// Lists the blocks that must be read from the journal because a system was interrupted. The list is empty if the
+// journal is invalid.
 GrowingArray<JournaledBlock> list_journaled_blocks(ext_filesystem &fs);
 
 }  // namespace tarn

@@ -22,7 +22,7 @@ bool put_ext4(const ext_filesystem &fs, u64 off, const void *buf, u64 size) {
   const u8 *data = static_cast<const u8 *>(buf);
   lbaint_t sector = partition.start + off / unit;
 
-  // A piece of one device block; the rest of it stays.
+  // Writes part of a device block, and keeps the rest of it.
   auto patch = [&](u64 start, u64 length) {
     BlockBuffer block{unit};
     if (!block || blk_dread(fs.dev_desc, sector, 1, block.data) != 1) return false;
@@ -93,7 +93,8 @@ bool Transaction::ext4fs_update() {
   ext2_sblock *sb = superblock();
   if (!sb) return false;
   if (!journal_.exists()) {
-    // Without a journal, the next check of the volume has to repair what a power cut leaves.
+    // Without a journal, a power cut can leave the volume inconsistent: the cleared flag then makes the next system
+    // check it.
     sb->fs_state = sb->fs_state & ~FS_STATE_CLEAN;
     if (!write_in_place()) return false;
     sb->fs_state = sb->fs_state | FS_STATE_CLEAN;

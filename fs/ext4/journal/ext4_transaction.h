@@ -1,4 +1,5 @@
-// Changes to the volume's own structures. They are made in memory, and reach the volume together or not at all.
+// Changes to the volume's own structures. They are made in memory first. With a journal, they then reach the volume
+// together or not at all.
 #pragma once
 
 #include "ext4_journal.h"
@@ -11,7 +12,7 @@ class Transaction {
   ~Transaction();
   Transaction(const Transaction &) = delete;
 
-  // The block as this transaction leaves it, to be read and changed. Null when that is not possible.
+  // Returns the block with this transaction's changes so far, to be read and changed further; null on failure.
   u8 *edit(u64 block);
   ext2_sblock *superblock();
   ext2_inode *inode(u32 ino);

@@ -1,4 +1,4 @@
-// Sorts the eraseblocks by what they are good for, and keeps count of their space.
+// Sorts eraseblocks into categories by how their space can be used, and keeps the totals.
 #include "lprops.h"
 
 #include <algorithm>
@@ -9,7 +9,7 @@
 namespace tarn {
 namespace {
 
-constexpr int kSmallestUse = 56;  // what is left of a dark place must hold at least the smallest node
+constexpr int kSmallestUse = 56;  // the smallest node; of dark_wm bytes or more, at least this much counts as usable
 
 bool is_on_heap(int cat) { return cat >= LPROPS_DIRTY && cat <= LPROPS_FREE; }
 ubifs_lpt_heap &heap_of(ubifs_info *c, int cat) { return c->lpt_heap[cat - 1]; }
@@ -63,7 +63,8 @@ list_head *list_of(ubifs_info *c, int cat) {
   }
 }
 
-// A full heap gives up one of its worse half for a better one. False when the new one is not better.
+// If the heap is full, this replaces an entry in its lower half. Returns false if the new entry isn't better than that
+// one.
 bool add_to_heap(ubifs_info *c, ubifs_lprops *lprops, int cat) {
   ubifs_lpt_heap &heap = heap_of(c, cat);
   int hpos = heap.cnt;
@@ -170,7 +171,7 @@ int ubifs_update_one_lp(ubifs_info *c, int lnum, int free, int dirty, int flags_
     ubifs_err(c, "ubifs_update_one_lp", "cannot update properties of LEB %d, error %d", lnum, pointer_error(lp));
     return pointer_error(lp);
   }
-  // A damaged index can declare the same space useless again and again.
+  // A damaged index can mark the same space as dirty again and again.
   constexpr int kMost = 1 << 30;
   ubifs_change_lp(c, lp, free, std::min(lp->dirty + dirty, kMost), change_flags(lp, flags_set, flags_clean));
   return 0;
@@ -182,7 +183,7 @@ int ubifs_calc_min_idx_lebs(const ubifs_info *c) {
 }
 
 s64 ubifs_reported_space(const ubifs_info *c, s64 free) {
-  // A full data block, and its share of the index when the index nodes are half full.
+  // What a full data block takes on the flash, including its share of half-full index nodes.
   int branches = c->fanout > 3 ? c->fanout / 2 : 2;
   int flash_bytes = UBIFS_MAX_DATA_NODE_SZ + 3 * c->max_idx_node_sz / (branches - 1);
   return s64(u64(free) * UBIFS_BLOCK_SIZE / u64(flash_bytes));

@@ -1,5 +1,5 @@
-// What is known about each eraseblock of the main area: free and dirty bytes, and what they are good for. On flash
-// these properties form a tree with four branches in each node, of which only the paths that are used are read.
+// The properties of each eraseblock in the main area: its free and dirty bytes, and its category. On flash, they form a
+// tree with four branches in each node, of which only the paths that are needed are read.
 #pragma once
 
 #include "fs/ubifs/ubifs_info.h"
@@ -8,7 +8,7 @@ namespace tarn {
 
 enum : int {
   LPROPS_UNCAT,
-  LPROPS_DIRTY,  // these three are kept with the best ones first
+  LPROPS_DIRTY,  // these three are on heaps, the best ones first
   LPROPS_DIRTY_IDX,
   LPROPS_FREE,
   LPROPS_EMPTY,
@@ -22,7 +22,7 @@ constexpr int LPROPS_NC = int(0x80000001);  // this property stays as it is
 
 struct ubifs_lprops {
   int free, dirty, flags;
-  int lnum;  // 0: behind the last eraseblock
+  int lnum;  // 0: past the last eraseblock
   union {
     list_head list;
     int hpos;
@@ -61,7 +61,8 @@ struct ubifs_nnode : ubifs_cnode {
 [[nodiscard]] int ubifs_calc_lpt_geom(ubifs_info *c);
 [[nodiscard]] int ubifs_lpt_init(ubifs_info *c);
 void ubifs_lpt_free(ubifs_info *c);
-// Marks the way there as changed. An error pointer when it cannot be read.
+// Finds the properties of an eraseblock, and marks the path to them in the tree as changed. Returns an error pointer if
+// they can't be read.
 ubifs_lprops *ubifs_lpt_lookup_dirty(ubifs_info *c, int lnum);
 
 // --- Categories and totals (lprops.cpp) ---
@@ -71,9 +72,9 @@ void ubifs_add_to_cat(ubifs_info *c, ubifs_lprops *lprops, int cat);
 int ubifs_calc_dark(const ubifs_info *c, int spc);
 void ubifs_change_lp(ubifs_info *c, ubifs_lprops *lp, int free, int dirty, int flags);
 [[nodiscard]] int ubifs_change_one_lp(ubifs_info *c, int lnum, int free, int dirty, int flags_set, int flags_clean);
-// Adds to what is dirty.
+// The same, but adds `dirty` to the dirty bytes.
 [[nodiscard]] int ubifs_update_one_lp(ubifs_info *c, int lnum, int free, int dirty, int flags_set, int flags_clean);
-// The least number of eraseblocks that the index needs, and how much of a free space a user can fill with files.
+// The smallest number of eraseblocks that the index needs, and how many bytes of files fit into this much free space.
 int ubifs_calc_min_idx_lebs(const ubifs_info *c);
 s64 ubifs_reported_space(const ubifs_info *c, s64 free);
 

@@ -67,14 +67,14 @@ int read_ltab(ubifs_info *c) {
   return check_lpt_crc(c, node.get(), c->ltab_sz);
 }
 
-// The way from the root in base 4, with a 1 above it.
+// The number of an nnode has two bits for each branch on the path from the root, the first one lowest, and a leading 1.
 int calc_nnode_num(const ubifs_info *c, const ubifs_nnode *parent, int iip) {
   if (!parent) return 1;
   int shift = (c->lpt_hght - parent->level) * kBranchBits;
   return (parent->num ^ (1 << shift)) | (UBIFS_LPT_FANOUT + iip) << shift;
 }
 
-// How many there are before it.
+// Pnodes are numbered from left to right, starting with 0.
 int calc_pnode_num(const ubifs_info *c, const ubifs_nnode *parent, int iip) {
   int num = 0;
   for (int i = 0, way = parent->num; i < c->lpt_hght - 1; ++i, way >>= kBranchBits) {
@@ -99,7 +99,7 @@ int unpack_nnode(const ubifs_info *c, ubifs_nnode *nnode) {
 }
 
 int fill_nnode(const ubifs_info *c, ubifs_nnode *nnode, int lnum, int offs) {
-  if (!lnum) return 0;  // it was never written: neither was anything below
+  if (!lnum) return 0;  // never written, and neither was anything below it
   int err = ubifs_leb_read(c, lnum, c->lpt_nod_buf.get(), offs, c->nnode_sz, true);
   return err ? err : unpack_nnode(c, nnode);
 }
@@ -172,7 +172,7 @@ int read_pnode(ubifs_info *c, ubifs_nnode *parent, int iip) {
   return 0;
 }
 
-// The copy of a changed node on flash is useless from now on.
+// Marks a node as changed, and counts its copy on the flash as dirty space.
 void mark_dirty(ubifs_info *c, ubifs_cnode *node, int size) {
   if (node->dirty) return;
   node->dirty = true;
@@ -214,7 +214,7 @@ int ubifs_calc_lpt_geom(ubifs_info *c) {
   c->pnode_sz = int(divide_up(head + UBIFS_LPT_FANOUT * (2 * c->space_bits + 1), 8));
   c->nnode_sz = int(divide_up(head + UBIFS_LPT_FANOUT * (c->lpt_lnum_bits + c->lpt_offs_bits), 8));
 
-  // At the end of each eraseblock there is room left that no node fits into.
+  // At the end of each eraseblock, some space is wasted because no node fits there.
   s64 size = pnode_cnt * c->pnode_sz + nnode_cnt * c->nnode_sz + ltab_sz + (c->big_lpt ? lsave_sz : 0);
   s64 wasted = std::max(c->pnode_sz, c->nnode_sz), last = size + wasted;
   s64 full_lebs = last > c->leb_size ? divide_up(last - c->leb_size, c->leb_size - wasted) : 0;
@@ -229,7 +229,7 @@ int ubifs_calc_lpt_geom(ubifs_info *c) {
     return -EINVAL;
   }
   c->ltab_sz = int(ltab_sz);
-  c->lsave_sz = int(std::min<s64>(lsave_sz, c->leb_size + 1));  // then it fits nowhere
+  c->lsave_sz = int(std::min<s64>(lsave_sz, c->leb_size + 1));  // sizes above leb_size are rejected later
   return 0;
 }
 

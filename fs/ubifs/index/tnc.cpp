@@ -12,7 +12,7 @@ namespace {
 constexpr int UBIFS_MAX_LEVELS = 512;
 constexpr char kReader[] = "read_znode";
 
-// The number of the rule that a branch breaks, or 0.
+// Returns 0, or the number of the violated rule, which error messages show.
 int check_branch(const ubifs_info *c, const ubifs_zbranch &zbr, int level, int slot) {
   uint type = zbr.key.type();
   const ubifs_node_range &range = c->ranges[level ? uint(UBIFS_IDX_NODE) : std::min(type, uint(UBIFS_XENT_NODE))];
@@ -47,7 +47,7 @@ int check_order(const ubifs_info *c, ubifs_znode *znode) {
   return 0;
 }
 
-// Fills the znode from the index node, whose checksum is right. That proves nothing about its contents.
+// Fills the znode from an index node. Its checksum is right, but its contents may still be invalid.
 int read_znode(const ubifs_info *c, const ubifs_idx_node *idx, const ubifs_znode *parent, ubifs_znode *znode) {
   int child_cnt = idx->child_cnt, level = idx->level;
   size_t room = (idx->ch.len - sizeof(ubifs_idx_node)) / sizeof(ubifs_branch);
@@ -71,7 +71,7 @@ int read_znode(const ubifs_info *c, const ubifs_idx_node *idx, const ubifs_znode
   return check_order(c, znode);
 }
 
-// Down to level 0 along the first or the last branches.
+// Descends to level 0 along the first or the last branches.
 int descend(ubifs_info *c, ubifs_znode *znode, bool first, ubifs_tnc_position *at) {
   while (!is_error(znode) && znode->level) znode = ubifs_get_znode(c, znode, first ? 0 : znode->child_cnt - 1);
   if (is_error(znode)) return pointer_error(znode);
@@ -100,7 +100,8 @@ ubifs_znode *ubifs_load_znode(ubifs_info *c, ubifs_zbranch *zbr, ubifs_znode *pa
     return error_pointer<ubifs_znode>(err);
   }
   int broken = read_znode(c, idx.get(), parent, znode.get());
-  // Each node is read once. One that several branches lead to could keep us busy for ever.
+  // Each node is read only once, so the total can't exceed the size of the main area. In a damaged index, several
+  // branches may lead to the same node, and reading it for each of them could take forever.
   c->idx_bytes_read += zbr->len;
   if (!broken && c->idx_bytes_read > c->main_bytes) broken = 1;
   if (broken) {
@@ -132,7 +133,7 @@ int ubifs_lookup_level0(ubifs_info *c, const ubifs_key &key, ubifs_tnc_position 
   *at = {znode, n};
   if (found || n != -1 || !key.is_hashed()) return found;
 
-  // Entries with the same hash may begin in the node before the one that their key leads to.
+  // Entries with the same hash may begin in the node before the one that the search has led to.
   ubifs_tnc_position before = *at;
   int err = ubifs_tnc_prev(c, &before);
   if (err) return err == -ENOENT ? 0 : err;

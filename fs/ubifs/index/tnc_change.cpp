@@ -8,7 +8,7 @@
 namespace tarn {
 namespace {
 
-// A place on flash with an index node that the tree no longer leads to.
+// The location on the flash of an index node that is no longer part of the tree.
 struct ubifs_old_idx {
   rb_node rb;
   int lnum, offs;
@@ -41,7 +41,7 @@ ubifs_zbranch &branch_to(ubifs_info *c, ubifs_znode *znode) {
   return znode->parent ? znode->parent->zbranch()[znode->iip] : c->zroot;
 }
 
-// What the branch leads to has become useless.
+// Counts the node that a branch refers to as dirty space.
 int add_dirt(ubifs_info *c, const ubifs_zbranch &zbr) {
   return zbr.len ? ubifs_update_one_lp(c, zbr.lnum, LPROPS_NC, zbr.len, 0, 0) : 0;
 }
@@ -60,7 +60,7 @@ void drop_leaf(ubifs_zbranch *zbr) {
   zbr->leaf = nullptr;
 }
 
-// After branches have moved, their index nodes must know where they hang.
+// After branches have moved, updates the links from their index nodes to the parent.
 void adopt_children(ubifs_znode *znode, int from) {
   if (!znode->level) return;
   for (int i = from; i < znode->child_cnt; ++i) {
@@ -83,7 +83,7 @@ void correct_parent_keys(ubifs_znode *znode) {
   }
 }
 
-// There is room for one more.
+// The znode must not be full.
 void insert_zbranch(ubifs_znode *znode, const ubifs_zbranch &zbr, int n) {
   ubifs_zbranch *branches = znode->zbranch();
   std::copy_backward(branches + n, branches + znode->child_cnt, branches + znode->child_cnt + 1);
@@ -97,10 +97,11 @@ void insert_zbranch(ubifs_znode *znode, const ubifs_zbranch &zbr, int n) {
 
 struct Split {
   int keep;       // branches that stay
-  bool into_old;  // where the new one goes
+  bool into_old;  // whether the new one goes into the old node
 };
 
-// Blocks of a file mostly arrive in order. Full nodes are then left full, and files are kept apart.
+// Chooses how to split a full node. The blocks of a file are mostly added in order: when they are appended, the old
+// node stays full. Where possible, the blocks of different files are separated.
 Split choose_split(const ubifs_info *c, ubifs_znode *znode, const ubifs_key &key, int n, bool *appending) {
   const int half = (c->fanout + 1) / 2;
   auto is_data_of_same_file = [&](int slot) {
@@ -128,7 +129,7 @@ ubifs_znode *new_znode(ubifs_info *c, int level) {
   return znode;
 }
 
-// A level above the root, to which more can be added.
+// Adds a level above the root, so that the root can be split.
 int grow_tree(ubifs_info *c) {
   ubifs_znode *old_root = c->zroot.znode, *root = new_znode(c, old_root->level + 1);
   if (!root) return -ENOMEM;
@@ -188,7 +189,7 @@ int collapse_root(ubifs_info *c) {
   return 0;
 }
 
-// The path to the znode is dirty.
+// The path to the znode must be marked as dirty already.
 int tnc_delete(ubifs_info *c, ubifs_znode *znode, int n) {
   ubifs_zbranch &zbr = znode->zbranch()[n];
   drop_leaf(&zbr);
@@ -208,7 +209,7 @@ int tnc_delete(ubifs_info *c, ubifs_znode *znode, int n) {
   return collapse_root(c);
 }
 
-// The first position from the key on; -ENOENT behind the last one.
+// Finds the key, or else the first one after it. Returns -ENOENT if there is none.
 int lookup_at_or_behind(ubifs_info *c, const ubifs_key &key, ubifs_tnc_position *at) {
   int found = ubifs_lookup_level0(c, key, at);
   if (found) return found < 0 ? found : 0;
@@ -253,7 +254,8 @@ int ubifs_tnc_add_nm(ubifs_info *c, const ubifs_key &key, int lnum, int offs, in
   if (found < 0) return found;
   int err = put_branch(c, at, found, {.key = key, .leaf = nullptr, .lnum = lnum, .offs = offs, .len = len});
   if (err || found || !c->replaying) return err;
-  // The entry may replace one that is gone from flash. No entry has an empty name: only such a branch is removed.
+  // The new entry may replace one that is gone from the flash. This removes the branch of that one only: no other entry
+  // matches an empty name.
   return ubifs_tnc_remove_nm(c, key, "");
 }
 
@@ -280,7 +282,8 @@ int ubifs_tnc_remove_range(ubifs_info *c, const ubifs_key &from, const ubifs_key
 }
 
 int ubifs_tnc_remove_ino(ubifs_info *c, u32 inum) {
-  // Extended attributes are inodes of their own. Their entries go first, so that the next one is always the first.
+  // Extended attributes are inodes of their own. Each round removes the entry of the first attribute and then its
+  // inode, so that the next one becomes the first.
   const ubifs_key first{inum, UBIFS_XENT_KEY};
   for (;;) {
     ubifs_tnc_position at;

@@ -1,4 +1,4 @@
-// The nodes that the index leads to, and telling apart entries whose names have the same hash.
+// Reads the nodes that the index refers to, and finds the right one among entries whose names have the same hash.
 #include <algorithm>
 
 #include "fs/ubifs/node_io.h"
@@ -14,7 +14,7 @@ enum NameOrder { NAME_LESS, NAME_MATCHES, NAME_GREATER, NOT_ON_MEDIA };
 
 std::string_view name_of(const ubifs_dent_node *dent) { return {dent->name(), dent->nlen}; }
 
-// How the entry's name compares with the one that is looked for, or a negative error.
+// Returns the NameOrder of the entry's name relative to `name`, or a negative error.
 int matches_name(ubifs_info *c, ubifs_zbranch *zbr, std::string_view name) {
   ubifs_dent_result dent = ubifs_tnc_read_entry(c, zbr);
   if (!dent) return c->replaying && dent.error() == -ENOENT ? int(NOT_ON_MEDIA) : dent.error();
@@ -22,8 +22,9 @@ int matches_name(ubifs_info *c, ubifs_zbranch *zbr, std::string_view name) {
   return order < 0 ? NAME_LESS : order ? NAME_GREATER : NAME_MATCHES;
 }
 
-// One search among the entries with the same hash. Branches to entries that are gone from flash say nothing about the
-// direction, so that both sides have to be searched; and whoever removes a name that is nowhere means one of those.
+// Searches for a name among entries with the same hash. If the node of an entry is gone from the flash, its name is
+// unknown, so that both directions have to be searched. If a name that is to be removed isn't found, it must be that of
+// such an entry.
 class CollisionSearch {
  public:
   CollisionSearch(ubifs_info *c, ubifs_tnc_position *at, std::string_view name, bool adding)
@@ -54,7 +55,7 @@ class CollisionSearch {
     return order;
   }
 
-  // 1 at the name, 0 where it would belong.
+  // Returns 1 at the name, or 0 at the position after which it would be inserted.
   int search_left() {
     for (;;) {
       int err = ubifs_tnc_prev(c_, at_);
@@ -73,7 +74,8 @@ class CollisionSearch {
     }
   }
 
-  // Behind the last branch of a node is the same place as before the first of the next one. The keys above lead there.
+  // The position after the last branch of a node is equivalent to the one before the first branch of the next node.
+  // This changes the former into the latter, because that is where the keys of the levels above lead.
   int stay_in_node() {
     if (at_->n != at_->znode->child_cnt - 1) return 0;
     if (int err = ubifs_tnc_next(c_, at_)) return err == -ENOENT ? -EINVAL : err;
@@ -100,7 +102,7 @@ class CollisionSearch {
   const ubifs_key key_;
   std::string_view name_;
   bool adding_, unsure_ = false;
-  ubifs_tnc_position gone_{};  // the last branch whose entry is gone
+  ubifs_tnc_position gone_{};  // the last branch whose entry is gone from the flash
 };
 
 }  // namespace
@@ -165,7 +167,7 @@ ubifs_dent_result ubifs_tnc_next_ent(ubifs_info *c, const ubifs_key &key, std::s
   ubifs_zbranch &zbr = at.branch();
   if (zbr.key.inum != key.inum || zbr.key.type() != key.type()) return std::unexpected(-ENOENT);
   ubifs_dent_result dent = ubifs_tnc_read_entry(c, &zbr);
-  // In an index without order the walk would come back here again and again.
+  // If the index isn't sorted, the search could come back here again and again.
   if (dent && name.data() && (zbr.key < key || (zbr.key == key && name_of(*dent) <= name))) {
     return std::unexpected(-EINVAL);
   }

@@ -1,4 +1,4 @@
-// The eraseblocks of the journal, and the inodes that were deleted while they were open.
+// The eraseblocks of the journal (buds), and the inodes that were deleted while they were still open (orphans).
 #include "fs/ubifs/index/tnc.h"
 #include "journal.h"
 #include "lib/error_codes.h"
@@ -36,14 +36,14 @@ void ubifs_free_buds(ubifs_info *c) {
 
 namespace {
 
-// The commits whose orphans were seen so far.
+// State of the scan through the orphan nodes, which are in the order of their commits.
 struct OrphanScan {
   u64 last_cmt_no = 0;
   bool last_flagged = false;
-  bool out_of_date = false;  // what follows is from before
+  bool out_of_date = false;  // the remaining nodes are from older commits
 };
 
-// An inode that was made without a name can have got one later.
+// Removes an inode, unless it has a name now: one that was created without a name may have got one later.
 int kill_orphan(ubifs_info *c, u32 inum, ubifs_ino_node *ino) {
   int err = ubifs_tnc_locate(c, {inum, UBIFS_INO_KEY}, ino);
   if (err && err != -ENOENT) return err;

@@ -1,4 +1,4 @@
-// Sizes of files whose last data reached the flash, but not the inode with the new size.
+// Recovers the sizes of files whose last data reached the flash, but not the inode with the new size.
 #include <algorithm>
 
 #include "fs/ubifs/index/tnc.h"
@@ -13,7 +13,7 @@ struct size_entry {
   rb_node rb;
   u32 inum;
   bool exists;         // an inode node is known
-  s64 i_size, d_size;  // as the inode says, as the data prove
+  s64 i_size, d_size;  // according to the inode, according to the data
 };
 
 size_entry *find(const ubifs_info *c, u32 inum) {
@@ -25,7 +25,7 @@ size_entry *find(const ubifs_info *c, u32 inum) {
   return nullptr;
 }
 
-// The record of an inode, which is made when there is none; null without memory.
+// Returns the entry of an inode, which is created if there is none; null if out of memory.
 size_entry *get(ubifs_info *c, u32 inum) {
   rb_node **link = &c->size_tree.node, *parent = nullptr;
   while (*link) {
@@ -48,7 +48,7 @@ void remove(ubifs_info *c, size_entry *entry) {
   free(entry);
 }
 
-// Data without an inode are removed.
+// Reads the size from the inode. If there is no inode, removes the data.
 int look_up_inode(ubifs_info *c, size_entry *entry) {
   auto *ino = reinterpret_cast<ubifs_ino_node *>(c->sbuf.get());
   int err = ubifs_tnc_locate(c, {entry->inum, UBIFS_INO_KEY}, ino);

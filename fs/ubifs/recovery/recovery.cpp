@@ -1,4 +1,5 @@
-// After a power cut: which remains of the last writes count. All of it is decided in memory, again at each mount.
+// Finds out which of the last writes before a power cut are valid. The flash is not changed, so this is repeated at
+// each mount.
 #include <algorithm>
 
 #include "fs/ubifs/node_io.h"
@@ -10,10 +11,10 @@ namespace {
 
 constexpr int kMasterSize = sizeof(ubifs_mst_node);
 
-// What one of the two eraseblocks for master nodes holds.
+// The last master node in one of the two eraseblocks for them.
 struct MasterLeb {
   bool found = false;
-  bool has_corruption = false;  // behind the node: a write that was cut short
+  bool has_corruption = false;  // an incomplete write after the node
   int offs = 0;
   ubifs_mst_node node;
 };
@@ -55,7 +56,8 @@ bool same_contents(const ubifs_mst_node &a, const ubifs_mst_node &b) {
   return !memcmp(&a.highest_inum, &b.highest_inum, kMasterSize - sizeof(ubifs_ch));
 }
 
-// Each change goes to the first copy, then to the second one. Null when no interrupted change explains what is there.
+// Each master node is written to the first eraseblock, then to the second one. Returns null if what they contain can't
+// be explained by an interrupted write.
 const MasterLeb *choose_master(const ubifs_info *c, const MasterLeb &first, const MasterLeb &second) {
   const int size = c->mst_node_alsz;
   if (first.found && first.node.flags & UBIFS_MST_RCVRY && !first.offs && !first.has_corruption) return &first;
@@ -69,7 +71,7 @@ const MasterLeb *choose_master(const ubifs_info *c, const MasterLeb &first, cons
   return second.found && second.offs + 2 * size > c->leb_size ? &second : nullptr;
 }
 
-// Only the end of what was written can be damaged by a power cut, and only up to the end of one write.
+// A power cut can only damage the last write: everything after it must be erased.
 bool is_interrupted_write(const ubifs_info *c, const u8 *sbuf, int lnum, int offs, int code) {
   auto erased_behind = [&](s64 from) {
     s64 end_of_write = align_up(from + c->di.leb_start, c->max_write_size) - c->di.leb_start;
@@ -78,7 +80,7 @@ bool is_interrupted_write(const ubifs_info *c, const u8 *sbuf, int lnum, int off
   };
   if (code != SCANNED_A_CORRUPT_NODE) return erased_behind(offs + 1);
   if (erased_behind(offs + s64{sizeof(ubifs_ch)})) return true;
-  // A longer node must have a header that can be believed.
+  // A longer write ends where the length in the node's header says, so that must be valid.
   int err = ubifs_check_node(c, sbuf + offs, c->leb_size - offs, lnum, offs, true, true);
   return err == -EUCLEAN && erased_behind(offs + s64{reinterpret_cast<const ubifs_ch *>(sbuf + offs)->len});
 }
@@ -153,11 +155,11 @@ ubifs_scan_result ubifs_recover_leb(const ubifs_info *c, int lnum, int offs, u8 
     offs = sleb.last().offs;
     sleb.drop_last();
   };
-  // Of nodes that belong together all must be there.
+  // Drop groups of nodes that are incomplete.
   if (jhead > GCHD) {
     while (!sleb.empty() && sleb.last().as<ubifs_ch>().group_type == UBIFS_IN_NODE_GROUP) drop_last();
   }
-  // The garbage collection still has the originals of what it was just copying.
+  // Drop what the garbage collection has copied to the last I/O unit: the originals still exist.
   if (jhead == GCHD) {
     while (!sleb.empty() && offs > last_unit) drop_last();
   }

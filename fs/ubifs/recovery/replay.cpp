@@ -11,7 +11,7 @@
 namespace tarn {
 namespace {
 
-// A node that is not in the index yet. The name of an entry follows.
+// A node that is not in the index yet. The name of a directory entry or an extended attribute follows this struct.
 struct replay_entry {
   list_head list;
   ubifs_key key;
@@ -180,8 +180,8 @@ int Replay::add_replay_bud(const ubifs_ref_node &ref) {
 
 // --- The journal ---
 
-// Only where a journal head was writing can a write have been cut short. The next eraseblock may already be noted in
-// the log without anything in it.
+// Whether this is the last eraseblock that its journal head has written to: only there can a write be incomplete. The
+// log may already refer to the next eraseblock while that is still empty.
 bool Replay::is_last_bud(const ubifs_bud *bud) {
   const list_head *all = &c_->jheads[bud->jhead].buds_list;
   if (bud->list.next == all) return true;
@@ -247,7 +247,7 @@ int Replay::replay_bud_node(int lnum, const ubifs_scan_node &snod, int *used) {
       ubifs_err(c_, "replay_bud", "unexpected node type %d in bud LEB %d:%d", snod.type, lnum, snod.offs);
       return -EINVAL;
   }
-  // A node that is filed under the key of another kind would be taken for one later.
+  // The key must have the type of the node: otherwise, the node would later be taken for one of another type.
   if (snod.type <= UBIFS_XENT_NODE && int(snod.key.type()) != snod.type) return -EINVAL;
 
   auto *kept = static_cast<replay_entry *>(malloc(sizeof entry + size_t(entry.nlen)));
@@ -284,7 +284,7 @@ int Replay::set_bud_lprops(const ubifs_bud &bud) {
   ubifs_lprops *lp = ubifs_lpt_lookup_dirty(c_, bud.lnum);
   if (is_error(lp)) return pointer_error(lp);
   int dirty = lp->dirty;
-  // The properties may still be those from before the garbage collection emptied it.
+  // The stored properties may be from before the garbage collection emptied the eraseblock.
   if (!bud.start && (lp->free != c_->leb_size || dirty)) dirty -= c_->leb_size - lp->free;
   ubifs_change_lp(c_, lp, bud.free, dirty + bud.dirty, lp->flags | LPROPS_TAKEN);
   return 0;

@@ -13,7 +13,7 @@
 
 namespace tarn::simboard {
 
-// What the host does on the wires at this moment.
+// The time, and the settings of the host's bus interface at that time.
 struct CardBus {
   Nanoseconds now;
   uint32_t frequency;  // Hz
@@ -29,21 +29,21 @@ struct CardResponse {
 // How far a data phase got. Bytes beyond `done` never moved.
 struct CardTransfer {
   size_t done = 0;
-  bool crc_error = false;  // in the last of them
+  bool crc_error = false;  // in the last block that moved
 };
 
 class Card {
  public:
   virtual ~Card() = default;
 
-  // Nothing: the card does not answer.
+  // Returns nothing if the card doesn't answer.
   virtual std::optional<CardResponse> command(const CardBus &bus, unsigned index, uint32_t argument) = 0;
   // The data phase of a command that was answered, as a whole or in parts.
   virtual CardTransfer send(const CardBus &bus, std::span<std::byte> data) = 0;
   virtual CardTransfer receive(const CardBus &bus, std::span<const std::byte> data, size_t block_size) = 0;
-  // The card holds its first data line low.
+  // Whether the card signals that it is busy, by holding its first data line low.
   virtual bool is_busy(Nanoseconds now) const = 0;
-  // Somebody pulls it out of the slot at this moment.
+  // Whether the card is being pulled out of the slot.
   virtual bool is_withdrawn() const = 0;
 
   virtual void connect(PowerSupply &supply) = 0;

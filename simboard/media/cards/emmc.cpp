@@ -48,11 +48,11 @@ enum Setting : size_t {
 
 constexpr uint64_t kBootUnit = 128 * 1024, kLargeGroupUnit = 512 * 1024;
 
-// How long a setting lasts, and how often it may be written. Those not named cannot be written.
+// How long a setting lasts, and how often it can be written. Settings that aren't in the table are read-only.
 enum class Lasting {
   kAlways,
   kUntilReset,
-  kUntilPowerOff,  // cannot be taken back before
+  kUntilPowerOff,  // can't be undone before then
   kOnce,
   kOnceWithPartitioning  // may be changed until the partitioning is declared complete
 };
@@ -218,7 +218,7 @@ bool Emmc::is_protected(uint64_t) const {
   switch (state.area) {
     case kBoot1:
     case kBoot2: return is_boot_area_protected(state.area);
-    case kReplayProtected: return true;  // takes nothing but signed messages
+    case kReplayProtected: return true;  // accepts only signed messages
     default: return false;
   }
 }
@@ -302,7 +302,7 @@ MemoryCard::Response Emmc::send_operating_conditions(uint32_t argument) {
   constexpr uint32_t kVoltages = 0x00ff8080, kInBlocks = 1u << 30, kPoweredUp = 1u << 31;
   if (state.mode != Mode::kIdle) return refuse();
   uint32_t conditions = kVoltages | (high_capacity ? kInBlocks : 0);
-  // Without voltages the question is only a question.
+  // Without voltages, the command only queries the operating conditions and doesn't start the card.
   bool suits = argument & kVoltages && (!high_capacity || argument & kInBlocks);
   if (suits && ++state.power_up_rounds > kPowerUpRounds) {
     conditions |= kPoweredUp;
@@ -331,7 +331,7 @@ void Emmc::switch_setting(uint32_t argument, const CardFaults &faults) {
     stored_.write(index, std::as_bytes(std::span(&value, 1)));
 }
 
-// Whether the setting can have this value now; what takes effect at once does so here.
+// Returns whether the setting can be changed to this value now. Applies changes that take effect at once.
 bool Emmc::accept(size_t index, uint8_t value) {
   uint8_t old = settings_[index];
   switch (find_writable(index)->lasting) {
@@ -376,7 +376,7 @@ bool Emmc::select_bus(uint8_t value) {
   return true;
 }
 
-// A sequence of the manufacturer: two keys, then the new sizes, which hold from the next power-on.
+// A manufacturer-specific sequence of commands: two keys, then the two new sizes, which apply from the next power-on.
 MemoryCard::Response Emmc::resize_boot_areas(const CardBus &bus, uint32_t argument) {
   constexpr uint32_t kKeys[] = {0xefac62ec, 0x00cbaea7};
   if (state.mode != Mode::kTransfer || begin(kSwitches).silent ||

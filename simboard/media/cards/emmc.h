@@ -1,5 +1,5 @@
-// An eMMC: a user area on an image, two boot areas, a replay-protected area, general-purpose areas once it is
-// partitioned, and the block of settings by which all of this is arranged.
+// An eMMC: a user area in an image, two boot areas, a replay-protected area, general-purpose areas once it is
+// partitioned, and the settings (extended CSD) that define these areas.
 #pragma once
 
 #include <filesystem>
@@ -14,12 +14,12 @@ class Emmc : public MemoryCard {
 
   // A new device, in memory except for its user area.
   explicit Emmc(Image user, uint32_t serial_number = 0x20260002);
-  // With everything on files: FILE, FILE.settings, FILE.boot1 and so on. What is missing beside FILE is created.
+  // Keeps everything in files: FILE, FILE.settings, FILE.boot1 and so on. All but FILE itself are created if missing.
   explicit Emmc(const std::filesystem::path &file);
 
   static constexpr size_t kSettings = 512;
   uint8_t setting(size_t index) const { return settings_[index]; }
-  // As another device would have left the factory; lasts over power cycles.
+  // Changes a setting that the manufacturer defines, to simulate another device. The value survives power cycles.
   void set_factory_setting(size_t index, uint8_t value);
 
   std::any save() const override;
@@ -52,7 +52,7 @@ class Emmc : public MemoryCard {
   const std::filesystem::path file_;  // empty: in memory
   const uint32_t serial_number_;
   Settings settings_{};
-  Image stored_;  // settings that outlast the power
+  Image stored_;  // settings that survive power cycles
   unsigned resize_step_ = 0;
   uint32_t new_boot_size_ = 0;
 };

@@ -49,7 +49,7 @@ void MemoryCard::set_old_capacity(std::array<uint32_t, 4> &csd, uint64_t size) {
 void MemoryCard::check_size(const Image &image, std::string_view kind) {
   constexpr uint64_t kStep = 512 * 1024;
   if (image.size() && image.size() % kStep == 0) return;
-  throw std::runtime_error("the size of " + std::string(kind) + " is a multiple of 512 KiB, not " +
+  throw std::runtime_error("the size of " + std::string(kind) + " must be a multiple of 512 KiB, not " +
                            std::to_string(image.size()) + " bytes");
 }
 
@@ -112,7 +112,7 @@ MemoryCard::Response MemoryCard::common_command(const CardBus &bus, unsigned ind
       return long_response(cid());
     case kSetDsr: return {};
     case kSelect: {
-      if (argument >> 16 != state.rca) {  // somebody else is meant
+      if (argument >> 16 != state.rca) {  // addressed to another card
         if (in(Mode::kTransfer)) state.mode = Mode::kStandby;
         return {};
       }
@@ -227,7 +227,7 @@ CardTransfer MemoryCard::receive(const CardBus &bus, std::span<const std::byte> 
   uint64_t limit = state.multiple ? area_size(state.area) - state.position : kCardBlock;
   size_t length = std::min<uint64_t>(data.size(), limit);
   const CardFaults faults = begin(kWrites);
-  if (arrives_damaged(bus, faults)) {  // and is thrown away at once
+  if (arrives_damaged(bus, faults)) {  // the card discards damaged data
     transfer_ended();
     return {std::min(length, kCardBlock), true};
   }

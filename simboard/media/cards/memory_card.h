@@ -31,12 +31,12 @@ enum CardStatus : uint32_t {
 struct CardFaults {
   static constexpr int kAlways = -1;
   bool silent = false;           // answers no command
-  bool write_protected = false;  // takes data, says so in the next response and keeps the old ones
-  int damaged_transfers = 0;     // so many data transfers arrive with a wrong checksum
-  bool stays_busy = false;       // once it is
-  Nanoseconds delay = 0;         // longer busy than it should be
+  bool write_protected = false;  // ignores the data of writes, and reports this in the next response
+  int damaged_transfers = 0;     // how many of the next data transfers have a wrong checksum, or kAlways
+  bool stays_busy = false;       // once it is busy, only a reset or power cycle ends that
+  Nanoseconds delay = 0;         // added to the time that it is busy
   bool reports_errors = false;   // half of the data gets through, no setting changes, and the next response tells
-  bool withdrawn = false;        // in the middle of a transfer; back in a slot the card works again
+  bool withdrawn = false;        // pulled out in the middle of a transfer; works again after it was inserted again
 };
 
 struct MemoryCardState {
@@ -53,10 +53,10 @@ struct MemoryCardState {
   };
   bool powered = false;
   Mode mode = Mode::kIdle;
-  unsigned power_up_rounds = 0;      // questions answered with "busy" since the last reset
+  unsigned power_up_rounds = 0;      // polls answered with "busy" since the last reset
   uint16_t rca = 0;                  // relative card address
-  bool application_command = false;  // is the next one
-  bool knows_host = false;           // its voltage, and that it has read this century's specification
+  bool application_command = false;  // whether the next command is one
+  bool knows_host = false;           // the host has sent its voltage, which large cards require
   uint32_t errors = 0;               // not reported yet
   uint32_t block_length = kCardBlock;
   unsigned width = 1;
@@ -81,7 +81,7 @@ class MemoryCard : public Card {
 
   CardFaults &faults() { return state.faults; }
   PlannedFaults<CardFaults> &planned_faults() { return state.planned_faults; }
-  // 0 is what people call the card; an eMMC has more.
+  // Area 0 is the user area; an eMMC has more areas.
   Image &image(size_t area = 0) { return state.areas.at(area); }
 
   Response command(const CardBus &bus, unsigned index, uint32_t argument) final;
@@ -102,10 +102,10 @@ class MemoryCard : public Card {
 
   explicit MemoryCard(bool high_capacity) : high_capacity(high_capacity) {}
 
-  // A kind of card answers the commands that are its own, and leaves the others to common_command().
+  // Handles the commands specific to this kind of card, and passes the others to common_command().
   virtual Response answer(const CardBus &bus, unsigned index, uint32_t argument) = 0;
   Response common_command(const CardBus &bus, unsigned index, uint32_t argument);
-  // No answer, and a note in the next status.
+  // Doesn't answer, and reports an illegal command in the next status.
   Response refuse() {
     state.errors |= kIllegalCommand;
     return {};
@@ -118,7 +118,7 @@ class MemoryCard : public Card {
   virtual uint64_t area_size(size_t area) const { return state.areas[area].size(); }
   virtual bool is_protected(uint64_t) const { return false; }
 
-  // 48 bits with the status word.
+  // A short response with the status word.
   CardResponse status(const CardBus &bus);
   CardResponse send_register(const CardBus &bus, std::span<const std::byte> content);
   void be_busy(const CardBus &bus, Nanoseconds time) { be_busy(bus, time, state.faults); }
@@ -128,7 +128,7 @@ class MemoryCard : public Card {
   CardFaults begin(MediumOperation operation);
 
   static void set_bits(std::array<uint32_t, 4> &words, unsigned high, unsigned low, uint64_t value);
-  // Capacities up to 2 GiB in the old notation of the card-specific data, which both kinds use.
+  // Sets a capacity of up to 2 GiB in the old format of the card-specific data, which SD cards and eMMC have in common.
   static void set_old_capacity(std::array<uint32_t, 4> &csd, uint64_t size);
   // Throws when no card can have this size.
   static void check_size(const Image &image, std::string_view kind);

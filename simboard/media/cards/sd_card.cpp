@@ -170,8 +170,8 @@ CardResponse SdCard::send_sd_status(const CardBus &bus) {
   result[0] = std::byte(state.width == 4 ? 0x80 : 0);
   result[8] = std::byte(4);            // class 10
   result[10] = std::byte(9 << 4);      // allocation units of 4 MiB
-  result[12] = std::byte(8);           // as many at once
-  result[13] = std::byte(2 << 2 | 1);  // take 2 s, and 1 s more
+  result[12] = std::byte(8);           // erases up to 8 of them at once
+  result[13] = std::byte(2 << 2 | 1);  // in 2 s, plus an offset of 1 s
   return send_register(bus, result);
 }
 

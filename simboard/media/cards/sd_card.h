@@ -1,4 +1,5 @@
-// An SD card on an image: standard capacity up to 2 GiB, high capacity above, or as asked for.
+// An SD card with the contents of an image. Cards up to 2 GiB have standard capacity and larger ones high capacity,
+// unless the caller chooses one.
 #pragma once
 
 #include "simboard/media/cards/memory_card.h"

@@ -1,4 +1,4 @@
-// What can be soldered to an I2C bus: a chip that sees start conditions, bytes and stop conditions, and answers.
+// A chip on an I2C bus, which receives start conditions, bytes and stop conditions, and answers.
 #pragma once
 
 #include <any>
@@ -14,7 +14,8 @@ class I2cChip {
   const uint16_t address;
   const bool ten_bit;
 
-  // True acknowledges: the chip's own address after a (repeated) start condition, or a byte written to it.
+  // select() is called if the chip's address follows a (repeated) start condition. To acknowledge the address or a
+  // written byte, the chip returns true.
   virtual bool select(bool read) = 0;
   virtual bool write(uint8_t byte) = 0;
   virtual uint8_t read() = 0;

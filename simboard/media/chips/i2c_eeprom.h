@@ -1,5 +1,5 @@
-// A serial EEPROM on an I2C bus, with offsets of one or two bytes. It writes in pages: a write that passes the end of a
-// page goes on at its start. While it burns a page, after the stop condition, it does not answer.
+// A serial EEPROM on an I2C bus, with offsets of one or two bytes. A write stays within a page: after the page's last
+// byte it continues at the first. After the stop condition, the chip doesn't answer while it programs the page.
 #pragma once
 
 #include <algorithm>

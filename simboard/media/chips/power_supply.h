@@ -1,4 +1,4 @@
-// The supply of everything that stores data. It can fail in the middle of a write, as it does on people's boards.
+// The power supply of all storage media. It can fail in the middle of a write, as on a real board.
 #pragma once
 
 #include <cstdint>
@@ -18,7 +18,7 @@ class PowerSupply {
   };
   State state;
 
-  // The power goes right behind the n-th block, page or word written from now on.
+  // Cuts the power right after the n-th block, page or word written from now on, or at once for 0.
   void cut_after(uint64_t writes) {
     state.writes_left = writes;
     if (!writes) cut();
@@ -26,10 +26,10 @@ class PowerSupply {
   bool is_cut() const { return state.cut; }
   void power_on() { state = {}; }
 
-  // Called when the power goes.
+  // Sets a function that is called when the power is cut.
   void set_cut_handler(std::function<void()> handler) { on_cut_ = std::move(handler); }
 
-  // A medium asks before it changes its next block, page or word. False: there is no power for it.
+  // Called by a medium before it changes the next block, page or word. Returns false if there is no power to do so.
   bool allows_write() {
     if (state.cut) return false;
     state.writes++;

@@ -1,4 +1,4 @@
-// What can hang on a chip select of a SPI bus, at the plain controllers as well as at the octal ones.
+// A chip at a chip select of a SPI bus, whose controller may be a plain or an octal one.
 #pragma once
 
 #include <any>
@@ -13,27 +13,27 @@
 
 namespace tarn::simboard {
 
-// What the host does on the wires at this moment.
+// The time, and the settings of the host's bus interface at that time.
 struct SpiWires {
   Nanoseconds now = 0;
   uint32_t frequency = 0;  // Hz
-  unsigned lines = 1;      // that carry data: 1, 2, 4 or 8
-  bool dtr = false;        // both edges of the clock count
+  unsigned lines = 1;      // data lines in use: 1, 2, 4 or 8
+  bool dtr = false;        // data is transferred at both clock edges
 };
 
 class SpiChip {
  public:
   virtual ~SpiChip() = default;
 
-  // The first byte behind `select` is a command; what needs it takes effect at `deselect`.
+  // The first byte after select() is a command. Commands that change something take effect at deselect().
   virtual void select(const SpiWires &wires) = 0;
   virtual void deselect(const SpiWires &wires) = 0;
 
-  // Bytes in both directions at once. Either may be empty, else they are equally long: an empty `out` leaves the lines
-  // high, and what the chip says into an empty `in` is lost. A phase may come in parts, but all bytes of one call
-  // belong to the same phase when more than one line is used.
+  // Transfers bytes in both directions at once. `out` and `in` have the same length, or one of them is empty: without
+  // `out` the data lines stay high, without `in` the chip's output is lost. A phase (command, address, data) may be
+  // split into several calls. If more than one line is used, all bytes of a call belong to the same phase.
   virtual void transfer(const SpiWires &wires, std::span<const std::byte> out, std::span<std::byte> in) = 0;
-  // Clocks without data. Plain controllers send bytes instead, which is the same to the chip: 8 clocks on one line.
+  // Dummy clocks. Plain controllers send dummy bytes instead, which are the same to the chip: 8 clocks on one line.
   virtual void wait(const SpiWires &wires, unsigned clocks) = 0;
 
   virtual void connect(PowerSupply &supply) = 0;
@@ -42,12 +42,12 @@ class SpiChip {
   virtual std::any save() const = 0;
   virtual void restore(const std::any &saved) = 0;
 
-  // Set when it joins the board.
+  // Set when the chip is connected to the board.
   Rules *rules = nullptr;
-  std::function<void()> wait_is_over;  // the host learns that the chip is not busy
+  std::function<void()> wait_is_over;  // called when the host reads that the chip isn't busy
 
  protected:
-  // A chip passes each status that it tells through here.
+  // Called by the chip whenever the host reads its busy status, which is returned unchanged.
   bool told_busy(bool busy) {
     if (!busy && wait_is_over) wait_is_over();
     return busy;

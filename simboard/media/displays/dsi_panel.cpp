@@ -21,7 +21,7 @@ enum Command : uint8_t {
   kPixelFormat = 0x3a,
   kBrightness = 0x51,
   kLightControl = 0x53,
-  kMaker = 0xb0,  // from here on the chip's own registers
+  kMaker = 0xb0,  // the chip's own registers start here
   kBank = 0xbd,
   kPage = 0xfe,
 };
@@ -119,7 +119,7 @@ std::string DsiPanel::dark_because() const {
   auto range = [](unsigned size) { return DsiParameters{0, 0, uint8_t((size - 1) >> 8), uint8_t(size - 1)}; };
   if (!is(kColumns, range(shape->width)) || !is(kPages, range(shape->height)))
     return "shows another part of the picture";
-  if (!is(kPixelFormat, {0x77})) return "expects other colours";
+  if (!is(kPixelFormat, {0x77})) return "expects another pixel format";
   constexpr uint8_t kLightOn = 0x24;
   auto control = standard_.find(kLightControl);
   if (is(kBrightness, {0}) || !standard_.contains(kBrightness) || control == standard_.end() ||

@@ -1,5 +1,5 @@
-// Panels behind a DSI link, as receivers of its messages. Each kind of glass has a controller chip whose registers must
-// be set as its data sheet says; then it is woken and switched on. Whatever is missing leaves it dark.
+// Panels on a DSI link, which receive its messages. Each kind of panel has a controller chip whose registers must be
+// set as its data sheet says, before the panel is woken and switched on. If anything is missing, the panel stays dark.
 #pragma once
 
 #include <cstdint>
@@ -18,16 +18,16 @@ using DsiRegisters = std::map<uint16_t, DsiParameters>;
 
 struct DsiPanelShape {
   enum class Addressing {
-    kBanks,    // a register is a command with its parameters, in banks that command 0xbd chooses
+    kBanks,    // a register is a command with its parameters, in the bank that command 0xbd selects
     kPages,    // the same with command 0xfe, and page 0 has only the standard commands
-    kShifted,  // a byte each; the command is the high byte of the address, and command 0 with a parameter the low one
+    kShifted,  // a register is a byte; its address is the command (high byte) and the parameter of command 0 (low byte)
   };
   std::string_view name;
   unsigned width, height, lanes;
   Addressing addressing;
-  bool own_light;              // brightness by command; the others need the board's backlight
-  std::string_view registers;  // as they must be in the end: "address:bytes;", where "3*00" are three bytes and
-                               // "address:?33;" are any 33 bytes
+  bool own_light;  // brightness by command; the others need the board's backlight
+  // Required values, as "address:bytes;": "3*00" are three zero bytes, and "address:?33;" are any 33 bytes.
+  std::string_view registers;
 };
 
 extern const DsiPanelShape kOtm8009a, kRm68200, kHx8394;
@@ -39,10 +39,10 @@ class DsiPanel {
 
   // A message: a command of the display command set with its parameters.
   void receive(std::span<const uint8_t> message, Nanoseconds now);
-  // Supply or reset line; it forgets everything.
+  // To be called after a power-on or reset of the panel, which clears its registers.
   void reset(Nanoseconds now) { *this = DsiPanel(*shape), reset_at_ = now; }
 
-  // Empty when it would show a picture.
+  // The reason why the panel is dark, or an empty string if it would show a picture.
   std::string dark_because() const;
 
  private:

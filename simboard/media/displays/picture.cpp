@@ -39,7 +39,7 @@ std::string png(const Picture &picture) {
   uLongf size = packed.size();
   if (compress(reinterpret_cast<Bytef *>(packed.data()), &size, reinterpret_cast<const Bytef *>(lines.data()),
                lines.size()) != Z_OK)
-    throw std::runtime_error("cannot pack the picture");
+    throw std::runtime_error("cannot compress the picture");
   packed.resize(size);
   constexpr std::string_view kEightBitsRgb("\x08\x02\0\0\0", 5);
   return "\x89PNG\r\n\x1a\n" +

@@ -1,4 +1,4 @@
-// What can be seen on a display, and how it becomes a file.
+// The picture that a display shows. It can be written to a file.
 #pragma once
 
 #include <array>
@@ -22,7 +22,7 @@ struct Picture {
   std::vector<Rgb> pixels;  // line by line
 };
 
-// As PPM when the name ends so, else as PNG. Throws with a message that names the file.
+// Writes a PPM file if the name ends in ".ppm", else a PNG file. Throws with a message that names the file.
 void write_picture(const Picture &picture, const std::filesystem::path &file);
 
 }  // namespace tarn::simboard

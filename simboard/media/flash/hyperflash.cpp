@@ -27,7 +27,7 @@ constexpr uint8_t kCfiRecord[] = {
 
 HyperFlash::HyperFlash(const Shape &shape, const Clock &clock, Image image) : shape_(shape), clock_(clock) {
   if (image.size() != shape.size)
-    throw std::runtime_error("the image of a " + std::string(shape.name) + " has " + std::to_string(shape.size) +
+    throw std::runtime_error("the image of a " + std::string(shape.name) + " must have " + std::to_string(shape.size) +
                              " bytes");
   state_.image = std::move(image);
   if (shape.describes_by_cfi) state_.sectors = Sectors::kUniform;
@@ -42,7 +42,7 @@ void HyperFlash::set_powered(bool) {
 
 HyperFlash::Sector HyperFlash::sector_at(uint64_t address) const {
   uint64_t from_end = shape_.size - 1 - address;
-  auto small = [&](uint64_t small_area) -> Sector {  // in the first or last 256 KiB, from which it takes the place
+  auto small = [&](uint64_t small_area) -> Sector {  // the small sectors replace a part of the first or last 256 KiB
     uint64_t start = address / kSector * kSector;
     bool at_bottom = start == 0;
     uint64_t rest_start = at_bottom ? small_area : start, rest_size = kSector - small_area;
@@ -65,7 +65,7 @@ HyperFlash::Sector HyperFlash::sector_at(uint64_t address) const {
   return {address / kSector * kSector, kSector};
 }
 
-// Commands for a buffer name the sector, or 4 KiB where small ones are possible.
+// The block that all addresses of a buffered write must be in: the sector, or 4 KiB where there are small sectors.
 uint64_t HyperFlash::command_block(uint64_t address) const {
   Sector sector = sector_at(address);
   return sector.size == kSector ? sector.start : address / kSmall * kSmall;
@@ -125,7 +125,7 @@ void HyperFlash::fail(uint16_t bits) {
 
 void HyperFlash::write(uint64_t address, uint16_t word) {
   uint64_t offset = address / 2;
-  uint64_t low = offset & 0x7ff;  // the others are not looked at
+  uint64_t low = offset & 0x7ff;  // the chip ignores the other address bits
   bool busy = clock_.now() < state_.busy_until;
   bool first = low == kUnlock1 && word == 0xaa, second = low == kUnlock2 && word == 0x55;
   if (low == kUnlock1 && (word == 0x70 || word == 0x71)) {
@@ -196,7 +196,7 @@ void HyperFlash::command(uint64_t address, uint16_t word) {
   }
 }
 
-// All words of a buffer belong to one line of the array.
+// All words in the buffer must belong to the same 512 bytes of the array.
 void HyperFlash::take_buffer_word(uint64_t address, uint16_t word) {
   uint64_t line = address / kLine * kLine;
   if (state_.buffer_line == ~uint64_t(0)) state_.buffer_line = line;

@@ -1,5 +1,5 @@
-// A HyperFlash: 16-bit words behind an 8-bit bus that moves a byte with each edge of its clock. It takes the command
-// sequences of parallel NOR chips, and tells how they ended in a status word that is asked for.
+// A HyperFlash: 16-bit words on an 8-bit bus, which transfers a byte at each clock edge. The chip uses the command
+// sequences of parallel NOR chips, and has a status register that reports their results.
 #pragma once
 
 #include <any>
@@ -34,12 +34,13 @@ class HyperFlash {
   const Shape &shape() const { return shape_; }
   Image &image() { return state_.image; }
   void set_sectors(Sectors sectors) { state_.sectors = sectors; }
-  // Erasing and programming there fail from now on.
+  // From now on, the sector at this address can't be erased or programmed.
   void wear_out(uint64_t address) { state_.worn.insert(sector_at(address).start); }
   FlashFaults &faults() { return state_.faults; }
   PlannedFaults<FlashFaults> &planned_faults() { return state_.planned_faults; }  // reads don't count
 
-  // Words at even byte addresses; `read` gives any number of bytes. It is slow to answer at first.
+  // Words are at even byte addresses; read() returns any number of bytes. The host must allow the access time before
+  // the first one.
   static constexpr Nanoseconds kAccessTime = 96;
   void read(uint64_t address, std::span<std::byte> bytes);
   void write(uint64_t address, uint16_t word);

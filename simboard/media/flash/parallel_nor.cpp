@@ -18,7 +18,7 @@ enum Status : uint8_t {
   kWrongSequence = kEraseFailed | kProgramFailed,
 };
 
-// Data lines of a toggle-bit chip at work.
+// Data lines of a busy chip with toggle bits.
 constexpr uint16_t kInverted = 0x80, kToggle = 0x40, kTimeExceeded = 0x20;
 
 constexpr Nanoseconds kWordProgram = 60 * kMicrosecond, kBufferProgram = 300 * kMicrosecond,
@@ -41,7 +41,7 @@ ParallelNor::ParallelNor(uint64_t base, const ParallelNorKind &kind, Image image
     : StatefulPeripheral("parallel NOR flash", base, image.size()), kind_(kind), clock_(clock) {
   size_t chips = image.size() / kind.size();
   if (image.size() % kind.size() || !chips || chips > 2)
-    throw std::runtime_error("the parallel NOR flash consists of one or two whole chips");
+    throw std::runtime_error("the image of a parallel NOR flash must have the size of one or two chips");
   uint32_t blocks = 0;
   for (auto &region : kind.regions) blocks += region.blocks;
   image.set_power(&power);
@@ -50,7 +50,7 @@ ParallelNor::ParallelNor(uint64_t base, const ParallelNorKind &kind, Image image
   for (Chip &chip : state.chips) chip.locked.resize(blocks);
 }
 
-// Their reset pin is the board's.
+// The chips' reset pins are connected to the board's reset.
 void ParallelNor::reset(Reset) {
   for (Chip &chip : state.chips) {
     Chip fresh;
@@ -60,7 +60,7 @@ void ParallelNor::reset(Reset) {
   }
 }
 
-// The port is as wide as all chips together; each of them sees its own lines only.
+// The bus is as wide as all chips together, and each chip is connected to its own 16 data lines.
 uint32_t ParallelNor::read(uint32_t offset, unsigned width) {
   size_t chips = state.chips.size();
   uint32_t value = 0;
@@ -75,7 +75,7 @@ uint32_t ParallelNor::read(uint32_t offset, unsigned width) {
 }
 
 void ParallelNor::write(uint32_t offset, unsigned width, uint32_t value) {
-  if (width < 2 || offset % 2) return violation("the flash has no lines to choose single bytes", offset);
+  if (width < 2 || offset % 2) return violation("the flash can only be written in aligned words of 16 bits", offset);
   size_t chips = state.chips.size();
   for (unsigned done = 0; done < width; done += 2) {
     uint32_t place = (offset + done) / 2;
@@ -131,8 +131,9 @@ uint8_t ParallelNor::described(uint32_t word) const {
   bool toggles = kind_.language == Language::kToggleBits;
   constexpr uint8_t kExtended = 0x31;
   uint8_t buffer = uint8_t(std::countr_zero(kind_.buffer_size));
-  // From 0x10: the name, the language, its further table, no second language, voltages; then times as powers of two
-  // in microseconds and, for erasing, milliseconds, with the factors for the longest.
+  // From word 0x10: the name, the command set, the address of its extended table, no second command set, voltages. Then
+  // typical times as powers of two, in microseconds or (for erasing) milliseconds, and the factors for the maximum
+  // times.
   const uint8_t table[] = {'Q',
                            'R',
                            'Y',
@@ -195,7 +196,7 @@ void ParallelNor::program(size_t index, const std::vector<std::pair<uint32_t, ui
     uint16_t old = stored(index, word), result = old & value;
     std::array<std::byte, 2> bytes{std::byte(uint8_t(result)), std::byte(uint8_t(result >> 8))};
     state.image.program((uint64_t(word) * state.chips.size() + index) * 2, bytes, bytes.size());
-    // Only erasing makes ones.
+    // Only erasing sets bits to 1.
     if (kind_.language == Language::kToggleBits && result != value) fail(chip, kProgramFailed);
   }
 }
@@ -211,7 +212,7 @@ void ParallelNor::erase(size_t index, Block block) {
     state.image.fill(block.start, block.size, std::byte(0xff), kStep);
     return;
   }
-  // Its words lie between those of its neighbour.
+  // In the image, the words of the two chips alternate.
   std::vector<std::byte> step(kStep);
   for (uint64_t offset = block.start * chips; offset < (block.start + block.size) * chips; offset += kStep) {
     state.image.read(offset, step);
@@ -313,7 +314,7 @@ void ParallelNor::command_with_toggling(size_t index, uint32_t word, uint16_t va
       chip.step = Step::kBufferData;
       return;
     case Step::kBufferData:
-      // All words lie in one line of the buffer's size.
+      // All words must be in the same aligned area, which has the size of the buffer.
       if (!chip.buffer.empty() && word / (kind_.buffer_size / 2) != chip.buffer[0].first / (kind_.buffer_size / 2))
         return fail(chip, kWrongSequence);
       chip.buffer.emplace_back(word, value);

@@ -1,5 +1,5 @@
-// A bank of parallel NOR flash in a window of the processor's bus: one chip of 16 bits, or two side by side. They speak
-// one of the two command languages that such chips have, and describe themselves by the common flash interface.
+// A memory-mapped bank of parallel NOR flash: one chip of 16 bits, or two side by side. The chips use one of the two
+// usual command sets, and describe themselves by the common flash interface (CFI).
 #pragma once
 
 #include <array>
@@ -16,7 +16,7 @@ namespace tarn::simboard {
 struct ParallelNorKind {
   enum class Language { kStatusRegister, kToggleBits } language;
   uint16_t manufacturer, device;
-  std::array<uint16_t, 2> further_device;  // toggle-bit chips have a number of three words
+  std::array<uint16_t, 2> further_device;  // toggle-bit chips have a device number of three words
   struct Region {
     uint32_t blocks, block_size;  // bytes
   };
@@ -27,7 +27,7 @@ struct ParallelNorKind {
   static const ParallelNorKind kStatusRegister16M, kToggleBits32M;
 };
 
-// A chip as it sees its own 16 data lines, addressed by words.
+// The state of one chip. Its addresses count words of 16 bits.
 struct ParallelNorChip {
   enum class Mode : uint8_t { kArray, kId, kQuery, kStatus, kFailed };
   // How far a sequence of commands has come.
@@ -49,7 +49,7 @@ struct ParallelNorChip {
   Step step = Step::kNone;
   uint8_t status = 0;  // error bits
   Nanoseconds busy_until = 0;
-  uint32_t reads = 0;  // toggling
+  uint32_t reads = 0;  // counted for the toggle bit
   uint32_t buffer_block = 0, buffer_left = 0;
   std::vector<std::pair<uint32_t, uint16_t>> buffer;
   std::vector<bool> locked;
@@ -77,7 +77,7 @@ class ParallelNor : public StatefulPeripheral<ParallelNorState> {
  private:
   using Chip = ParallelNorChip;
   struct Block {
-    uint32_t number, start, size;  // bytes of the chip
+    uint32_t number, start, size;  // `start` and `size` in bytes, within the chip
   };
 
   Block block_at(uint32_t word) const;

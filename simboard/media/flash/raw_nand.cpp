@@ -41,7 +41,7 @@ constexpr Nanoseconds kReadTime = 25 * kMicrosecond, kProgramTime = 200 * kMicro
 constexpr unsigned kProgramsOfPage = 4;
 constexpr std::byte kBlank{0xff};
 
-// Of each timing mode, in picoseconds.
+// The shortest bus cycles of each timing mode, in picoseconds.
 constexpr struct {
   uint32_t strobe, length;
 } kShortestCycles[] = {{50000, 100000}, {25000, 45000}, {17000, 35000}, {15000, 30000}, {12000, 25000}, {10000, 20000}};
@@ -61,8 +61,8 @@ Image image_of(const std::filesystem::path &file) {
 
 RawNand::RawNand(const RawNandShape &shape, Image image) : shape_(shape) {
   if (image.size() != shape.size())
-    throw std::runtime_error("the image of a " + std::string(shape.name) + " has " + std::to_string(shape.size()) +
-                             " bytes, with the spare areas");
+    throw std::runtime_error("the image of a " + std::string(shape.name) + " must have " +
+                             std::to_string(shape.size()) + " bytes, with the spare areas");
   state_.image = std::move(image);
   state_.parameters = parameter_pages(shape);
   set_powered(true);
@@ -100,7 +100,7 @@ void RawNand::set_powered(bool) {
 bool RawNand::check_cycle(const NandCycle &cycle, const char *what) {
   check_speed(cycle);
   if (is_ready(cycle.now)) return true;
-  if (state_.busy_until == kForever) return false;  // nobody can wait for that
+  if (state_.busy_until == kForever) return false;  // a simulated fault, not a mistake of the firmware
   broken_rule(std::string(what) + " while it is busy with command " + hex(state_.opcode));
   return false;
 }
@@ -156,7 +156,7 @@ void RawNand::command(const NandCycle &cycle, uint8_t opcode) {
   bool programs = first == kProgram || first == kChangeWriteColumn;
   auto belongs = [&](bool fits) {
     if (!fits || !is_complete)
-      broken_rule("command " + hex(opcode) + " does not belong behind " + hex(first) + " with " +
+      broken_rule("command " + hex(opcode) + " does not belong after " + hex(first) + " with " +
                   std::to_string(state_.address_bytes) + " address bytes");
     return fits && is_complete;
   };
@@ -213,7 +213,7 @@ void RawNand::address_complete(const NandCycle &cycle) {
     case kProgram:
     case kChangeReadColumn:
     case kChangeWriteColumn:
-      // Parameters come byte by byte on a wide bus too.
+      // Parameters are transferred byte by byte even on a 16-bit bus.
       if (state_.opcode != kChangeReadColumn || state_.data_output == Output::kPage) state_.column *= bytes_per_cycle();
       break;
     case kReadId: prepare_id(argument); break;
@@ -231,7 +231,7 @@ void RawNand::address_complete(const NandCycle &cycle) {
   }
 }
 
-// The signature tells which parameter page there is.
+// The signature tells which kind of parameter page the chip has.
 void RawNand::prepare_id(uint8_t address) {
   constexpr std::string_view kOnfi = "ONFI", kJedec = "JEDEC";
   auto put = [&](auto bytes) {
@@ -285,7 +285,7 @@ void RawNand::write(const NandCycle &cycle, uint16_t value) {
   }
   bool programs = state_.opcode == kProgram || state_.opcode == kChangeWriteColumn;
   if (!programs || state_.address_bytes != expected_address(state_.opcode).total())
-    return broken_rule("data is written behind command " + hex(state_.opcode));
+    return broken_rule("data is written after command " + hex(state_.opcode));
   for (unsigned i = 0; i < bytes_per_cycle(); i++, state_.column++)
     if (state_.column < state_.page.size()) state_.page[state_.column] = std::byte(uint8_t(value >> 8 * i));
 }
@@ -302,18 +302,18 @@ void RawNand::load_page(const FlashFaults &faults) {
 bool RawNand::program_page(const FlashFaults &faults) {
   if (state_.write_protected) return true;
   uint32_t block = state_.row / shape_.pages_per_block, page = state_.row % shape_.pages_per_block;
-  // Marks in the spare area may come at any time, and often still succeed when nothing else does.
+  // Marks in the spare area can be programmed out of order, and often even in a worn-out block.
   bool has_data = !is_blank(std::span(state_.page).first(shape_.page));
   if (has_data && (state_.worn.contains(block) || page + 1 < next_page(block))) return false;
   if (++state_.programs[state_.row] > kProgramsOfPage) return false;
   std::vector<std::byte> cells(shape_.pitch());
   uint64_t offset = page_offset(block, page);
   state_.image.read(offset, cells);
-  // A page that fails is neither the old nor the new one.
+  // After a failure, the page holds a mixture of old and new data.
   const size_t programmed = faults.program_fails ? cells.size() / 2 : cells.size();
   for (size_t i = 0; i < programmed; i++) cells[i] &= state_.page[i];
   if (has_data) next_page(block) = std::max(next_page(block), page + 1);
-  // The power may go in the middle of a page.
+  // The power may be cut in the middle of a page.
   state_.image.program(offset, cells, shape_.pitch() / 4);
   return !faults.program_fails;
 }

@@ -1,6 +1,6 @@
-// A parallel NAND chip behind one chip enable. It corrects nothing: in its image each page is followed by its spare
-// area, as `nanddump --oob` writes it. Like the real ones it programs a block's pages in order, only clears bits, and
-// must be left alone while it is busy.
+// A parallel NAND chip with one chip enable line, without error correction. In its image each page is followed by its
+// spare area, as `nanddump --oob` writes it. As in real chips, the pages of a block must be programmed in order,
+// programming only clears bits, and the chip must not be accessed while it is busy.
 #pragma once
 
 #include <any>
@@ -25,7 +25,7 @@ struct RawNandShape {
   std::array<uint8_t, 8> id;
   uint32_t page, spare, pages_per_block, blocks;
   unsigned lines;     // of the data bus: 8 or 16
-  unsigned ecc_bits;  // that the maker wants corrected in 512 bytes
+  unsigned ecc_bits;  // to be corrected in 512 bytes, according to the manufacturer
   ParameterPage parameters;
   unsigned fastest_mode;  // of the asynchronous timing modes
 
@@ -33,17 +33,17 @@ struct RawNandShape {
   uint64_t size() const { return uint64_t(pitch()) * pages_per_block * blocks; }
 };
 
-// By name, such as "ONFI-1G-X8", or by the size of an image; throw when there is none.
+// Find a chip by its name, such as "ONFI-1G-X8", or by the size of its image. Throw if there is none.
 const RawNandShape &raw_nand_shape(std::string_view name);
 const RawNandShape &raw_nand_shape(uint64_t image_size);
-// The pages in which the chip describes itself: three copies, or nothing.
+// The parameter page, with which the chip describes itself, in three copies. Empty if the chip has none.
 std::vector<std::byte> parameter_pages(const RawNandShape &shape);
 
-// The host's side of one cycle on the bus. The chip knows its own limits and reports a host that is too fast; one that
-// doesn't know leaves the times at 0.
+// One cycle on the bus. The chip reports cycles that are too fast for it; callers that don't know the times leave them
+// at 0.
 struct NandCycle {
   Nanoseconds now = 0;
-  uint32_t strobe = 0, length = 0;  // picoseconds that read or write enable is low, and of the whole cycle
+  uint32_t strobe = 0, length = 0;  // picoseconds: read or write enable low, and the whole cycle
 };
 
 class RawNand {
@@ -51,7 +51,7 @@ class RawNand {
   // A blank image has no marks of bad blocks.
   RawNand(const RawNandShape &shape, Image image);
   explicit RawNand(const RawNandShape &shape) : RawNand(shape, Image(shape.size(), std::byte(0xff))) {}
-  // The size of the file tells which chip it is; a missing one becomes a blank chip of 128 MiB.
+  // The size of the file determines the kind of chip; a missing file is created as a blank chip of 128 MiB.
   explicit RawNand(const std::filesystem::path &file);
 
   const RawNandShape &shape() const { return shape_; }
@@ -64,7 +64,7 @@ class RawNand {
   void wear_out(uint32_t block) { state_.worn.insert(block); }  // can be read, but no longer be programmed or erased
   FlashFaults &faults() { return state_.faults; }
   PlannedFaults<FlashFaults> &planned_faults() { return state_.planned_faults; }
-  // A cell changes its mind; erasing the block heals it. Columns run on into the spare area.
+  // Inverts a bit until the block is erased. Columns after the end of the page are in the spare area.
   void flip_bit(uint32_t block, uint32_t page, uint32_t column, unsigned bit);
   std::vector<std::byte> &parameters() { return state_.parameters; }  // to damage them
 
@@ -84,7 +84,7 @@ class RawNand {
   std::any save() const { return state_; }
   void restore(const std::any &saved) { state_ = std::any_cast<const State &>(saved); }
 
-  Rules *rules = nullptr;  // set when it joins the board
+  Rules *rules = nullptr;  // set when the chip is connected to the board
 
  private:
   enum class Output : uint8_t { kNothing, kStatus, kId, kParameters, kFeature, kPage };
@@ -96,15 +96,15 @@ class RawNand {
     std::set<uint32_t> worn;
     FlashFaults faults;
     PlannedFaults<FlashFaults> planned_faults;
-    std::map<uint32_t, uint32_t> next_page;  // of blocks that were looked at
-    std::map<uint32_t, unsigned> programs;   // of pages, since their block was erased
+    std::map<uint32_t, uint32_t> next_page;  // by block; filled in when first needed
+    std::map<uint32_t, unsigned> programs;   // by page, since its block was erased
     std::vector<std::byte> parameters;
 
     uint8_t opcode = 0;
     unsigned address_bytes = 0;
-    Output output = Output::kNothing, data_output = Output::kNothing;  // the latter returns after a look at the status
+    Output output = Output::kNothing, data_output = Output::kNothing;  // the latter is restored after a status read
     uint32_t row = 0, column = 0;                                      // the column counts bytes
-    std::vector<std::byte> page;                                       // the chip's own register
+    std::vector<std::byte> page;                                       // the chip's page register
     std::array<uint8_t, 8> answer{};
     uint8_t feature = 0;
   };

@@ -1,4 +1,4 @@
-// The raw NAND chips that can be had, and how they describe themselves.
+// The raw NAND chips that can be simulated, and their parameter pages.
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -13,7 +13,7 @@ namespace {
 
 using Parameters = RawNandShape::ParameterPage;
 
-// The first of those with the same size is taken for an image.
+// If several chips have the size of an image, the first one is used.
 constexpr RawNandShape kShapes[] = {
     {"ONFI-1G-X8", {0x2c, 0xf1, 0x80, 0x95, 0x02}, 2048, 64, 64, 1024, 8, 4, Parameters::kOnfi, 5},
     {"ONFI-2G-X8", {0x2c, 0xda, 0x90, 0x95, 0x06}, 2048, 64, 64, 2048, 8, 4, Parameters::kOnfi, 5},
@@ -32,7 +32,7 @@ class Record {
   void put(size_t offset, std::string_view text, size_t size) {
     for (size_t i = 0; i < size; i++) bytes_[offset + i] = std::byte(i < text.size() ? text[i] : ' ');
   }
-  // With the checksum in the last two bytes.
+  // Returns three copies of the record, with the checksum in its last two bytes.
   std::vector<std::byte> three_times() {
     uint16_t sum = 0x4f4e;
     for (size_t i = 0; i < bytes_.size() - 2; i++)
@@ -58,7 +58,7 @@ void describe_geometry(Record &record, const RawNandShape &shape) {
   record.put(92, shape.pages_per_block, 4);
   record.put(96, shape.blocks, 4);
   record.put(100, 1, 1);  // one logical unit
-  record.put(102, 1, 1);  // bit in a cell
+  record.put(102, 1, 1);  // bits per cell
 }
 
 std::vector<std::byte> onfi_pages(const RawNandShape &shape) {
@@ -71,7 +71,7 @@ std::vector<std::byte> onfi_pages(const RawNandShape &shape) {
   record.put(64, shape.id[0], 1);
   record.put(101, 0x23, 1);  // address bytes of columns and rows
   record.put(103, shape.blocks / 50, 2);
-  record.put(110, 4, 1);  // programs of a page
+  record.put(110, 4, 1);  // how often a page can be programmed
   record.put(112, shape.ecc_bits, 1);
   record.put(129, (2u << shape.fastest_mode) - 1, 2);
   record.put(133, 600, 2);
@@ -88,7 +88,7 @@ std::vector<std::byte> jedec_pages(const RawNandShape &shape) {
   record.put(6, shape.lines == 16, 2);
   describe_geometry(record, shape);
   record.put(211, shape.ecc_bits, 1);
-  record.put(212, 9, 1);  // in so many bytes, as a power of two
+  record.put(212, 9, 1);  // per 2^9 bytes
   return record.three_times();
 }
 
@@ -106,7 +106,7 @@ const RawNandShape &raw_nand_shape(uint64_t image_size) {
   std::string sizes;
   for (auto &shape : kShapes)
     if (&raw_nand_shape(shape.size()) == &shape) sizes += (sizes.empty() ? "" : ", ") + std::to_string(shape.size());
-  throw std::runtime_error("an image of a NAND chip has one of these sizes, with the spare areas: " + sizes);
+  throw std::runtime_error("an image of a NAND chip must have one of these sizes, with the spare areas: " + sizes);
 }
 
 std::vector<std::byte> parameter_pages(const RawNandShape &shape) {

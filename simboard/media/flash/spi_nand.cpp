@@ -20,8 +20,9 @@ using DieSelect = Shape::DieSelect;
 constexpr uint32_t kStep = 512;
 
 constexpr Shape kShapes[] = {
-    // name, maker, device, page, spare, blocks, planes, dies, corrects, how it tells, parity: first, distance, bytes,
-    // continuous, selection of the die, quad enable, dummy clocks of 0xeb
+    // Columns: name, manufacturer, device, page, spare, blocks, planes, dies, correctable bits, how their number is
+    // reported, parity (offset, distance, size), continuous reading, selection of the die, quad enable bit, dummy
+    // clocks of command 0xeb.
     {"GD5F1GQ4UExxG", 0xc8, 0xd1, 2048, 128, 1024, 1, 1, 8, Report::kGigaDeviceQ4, 64, 16, 16, Continuous::kNever,
      DieSelect::kNone, false, 2},
     {"GD5F1GQ5UExxG", 0xc8, 0x51, 2048, 128, 1024, 1, 1, 4, Report::kGigaDeviceQ5, 64, 16, 16, Continuous::kNever,
@@ -65,7 +66,8 @@ constexpr Nanoseconds kLoadTime = 60 * kMicrosecond, kProgramTime = 400 * kMicro
 
 constexpr uint32_t kPlaneSelect = 0x1000;
 
-// Stands for the parity of a chip's real code, which nobody outside can tell either.
+// Computes a hash instead of the parity of a real chip. Hosts can't tell the difference, because they don't know the
+// chip's error correction code.
 void make_parity(std::span<const std::byte> data, std::span<std::byte> parity) {
   uint64_t hash = 0xcbf29ce484222325;
   for (std::byte byte : data) hash = (hash ^ uint64_t(byte)) * 0x100000001b3;
@@ -108,8 +110,8 @@ const SpiNandShape &spi_nand_shape(std::string_view name) {
 
 SpiNand::SpiNand(const SpiNandShape &shape, Image image) : shape_(shape) {
   if (image.size() != shape.size())
-    throw std::runtime_error("the image of a " + std::string(shape.name) + " has " + std::to_string(shape.size()) +
-                             " bytes, with the spare areas");
+    throw std::runtime_error("the image of a " + std::string(shape.name) + " must have " +
+                             std::to_string(shape.size()) + " bytes, with the spare areas");
   state_.image = std::move(image);
   set_powered(true);
 }
@@ -154,7 +156,7 @@ void SpiNand::wait(const SpiWires &, unsigned clocks) {
   if (!state_.selected || state_.ignored || !state_.bytes) return;
   state_.dummy_clocks -= int(clocks);
   if (state_.dummy_clocks >= 0) return;
-  // Too many: the data goes by.
+  // Too many dummy clocks: the host misses the first data.
   state_.position += unsigned(-state_.dummy_clocks) * find(state_.opcode)->data_lines / 8;
   state_.dummy_clocks = 0;
 }
@@ -280,10 +282,10 @@ void SpiNand::reset(Nanoseconds now) {
   if (shape_.die_select == DieSelect::kRegister) state_.die = 0;
 }
 
-// What takes effect when the chip is deselected.
+// Executes the command, when the chip is deselected.
 void SpiNand::finish_command(Nanoseconds now) {
   const Command &command = *find(state_.opcode);
-  if (state_.bytes <= command.address_bytes) return;  // cut short
+  if (state_.bytes <= command.address_bytes) return;  // incomplete
   uint32_t row = state_.address % (shape_.blocks * shape_.pages_per_block);
   switch (state_.opcode) {
     case 0xff: reset(now); break;
@@ -355,7 +357,8 @@ bool SpiNand::parity_fits(const std::vector<std::byte> &page) const {
   return expected == page;
 }
 
-// Both fail on protected and on worn blocks.
+// Whether the chip may be programmed or erased now: this needs a write-enable command before, and no protection. If the
+// chip is protected, sets the status bit `failure`.
 bool SpiNand::may_change(uint8_t failure) {
   die().status &= uint8_t(~(kEraseFailed | kProgramFailed));
   if (!std::exchange(die().write_enabled, false)) return false;
@@ -371,7 +374,7 @@ void SpiNand::program_page(uint32_t row, Nanoseconds now) {
   uint32_t block = image_row(row) / shape_.pages_per_block, page = row % shape_.pages_per_block;
   std::vector<std::byte> fresh = die().cache[shape_.planes > 1 && block % 2], old(shape_.pitch());
   bool has_data = !is_blank(std::span(fresh).first(shape_.page));
-  bool too_late = has_data && page + 1 < next_page(block);  // marks in the spare area may come at any time
+  bool too_late = has_data && page + 1 < next_page(block);  // marks in the spare area can be programmed out of order
   if (state_.worn.contains(block) && has_data) too_late = true;
   if (too_late) {
     die().status |= kProgramFailed;
@@ -381,11 +384,11 @@ void SpiNand::program_page(uint32_t row, Nanoseconds now) {
   uint64_t offset = uint64_t(image_row(row)) * shape_.pitch();
   state_.image.read(offset, old);
   for (size_t i = 0; i < fresh.size(); i++) fresh[i] &= old[i];
-  if (faults.program_fails) {  // the page is neither the old nor the new one
+  if (faults.program_fails) {  // the page holds a mixture of old and new data
     die().status |= kProgramFailed;
     std::copy(old.begin() + old.size() / 2, old.end(), fresh.begin() + fresh.size() / 2);
   }
-  // The power may go in the middle of a page.
+  // The power may be cut in the middle of a page.
   state_.image.program(offset, fresh, shape_.pitch() / 4);
   if (has_data) next_page(block) = std::max(next_page(block), page + 1);
 }

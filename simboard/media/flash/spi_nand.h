@@ -1,6 +1,6 @@
-// A serial NAND chip: pages go through a cache in the chip, which also corrects them. In its image each page is
-// followed by its spare area. Like the real ones it programs a block's pages in order, only clears bits, and ignores
-// what comes while it is busy or not allowed.
+// A serial NAND chip: pages are transferred through a cache in the chip, which also corrects bit errors. In its image
+// each page is followed by its spare area. As in real chips, the pages of a block must be programmed in order,
+// programming only clears bits, and commands are ignored if the chip is busy or doesn't allow them.
 #pragma once
 
 #include <array>
@@ -16,9 +16,9 @@
 namespace tarn::simboard {
 
 struct SpiNandShape {
-  // How a maker tells the number of corrected bits.
+  // How the chip reports the number of corrected bits. This depends on the manufacturer.
   enum class EccReport { kTwoBits, kGigaDeviceQ4, kGigaDeviceQ5, kMacronix, kMicron, kToshiba };
-  // When data is read past the end of the page, and its column is ignored.
+  // When reads ignore the column and continue with the next page, depending on a bit of the configuration register.
   enum class Continuous { kNever, kUnlessBit3, kWithBit0 };
   enum class DieSelect { kNone, kRegister, kCommand };
 
@@ -27,7 +27,7 @@ struct SpiNandShape {
   uint32_t page, spare, blocks;  // blocks of one die
   unsigned planes, dies, ecc_bits;
   EccReport report;
-  // Where the spare area holds the parity of the n-th 512 bytes; nowhere when there are 0 bytes of it.
+  // Where the spare area holds the parity of the n-th 512 bytes. The size is 0 if the parity isn't visible.
   uint32_t parity_offset, parity_stride, parity_size;
   Continuous continuous;
   DieSelect die_select;
@@ -39,7 +39,7 @@ struct SpiNandShape {
   uint64_t size() const { return uint64_t(pitch()) * pages_per_block * blocks * dies; }
 };
 
-// By part number, such as "W25N01GV"; throws when there is none.
+// Finds a chip by its part number, such as "W25N01GV". Throws if there is none.
 const SpiNandShape &spi_nand_shape(std::string_view name);
 
 class SpiNand : public SpiChip {
@@ -55,12 +55,12 @@ class SpiNand : public SpiChip {
     return (uint64_t(block) * shape_.pages_per_block + page) * shape_.pitch();
   }
 
-  // Blocks are counted through all dies.
+  // Block numbers continue from one die to the next.
   void mark_factory_bad(uint32_t block);
   void wear_out(uint32_t block) { state_.worn.insert(block); }  // can be read, but no longer be programmed or erased
   FlashFaults &faults() { return state_.faults; }
   PlannedFaults<FlashFaults> &planned_faults() { return state_.planned_faults; }
-  // So many bits of a page read wrong until its block is erased, all in the same 512 bytes.
+  // Makes `count` bits of a page read wrong until its block is erased, all in the same 512 bytes.
   void flip_bits(uint32_t block, uint32_t page, unsigned count) { state_.flipped[row(block, page)] = count; }
 
   void select(const SpiWires &wires) override;
@@ -88,7 +88,7 @@ class SpiNand : public SpiChip {
     FlashFaults faults;
     PlannedFaults<FlashFaults> planned_faults;
     std::map<uint32_t, unsigned> flipped;    // by row
-    std::map<uint32_t, uint32_t> next_page;  // of blocks that were looked at
+    std::map<uint32_t, uint32_t> next_page;  // by block; filled in when first needed
     // The command that is being received.
     bool selected = false, ignored = false;
     uint8_t opcode = 0;

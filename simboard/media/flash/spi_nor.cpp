@@ -8,7 +8,7 @@
 
 namespace tarn::simboard {
 
-// A piece of what a chip tells about itself.
+// A part of the data with which a chip describes itself (SFDP).
 struct SpiNorDescription {
   uint32_t place;
   std::span<const uint32_t> words;
@@ -18,17 +18,17 @@ struct SpiNorKind {
   std::string_view name;
   uint64_t size;
   std::array<uint8_t, 6> id;
-  uint8_t protect_mask, bottom_bit = 0;  // of the first status register
+  uint8_t protect_mask, bottom_bit = 0;  // bits of the first status register
   uint64_t smallest_protected;
   std::span<const SpiNorDescription> descriptions{};  // by SFDP
   bool can_be_octal = false;
   Nanoseconds chip_erase;
-  uint64_t sector = 64 << 10;                     // that 0xd8 erases
+  uint64_t sector = 64 << 10;                     // size of the sectors that command 0xd8 erases
   uint64_t small_at_start = 0, small_at_end = 0;  // bytes in sectors of 4 KiB, which only their own command erases
-  bool has_quad_commands = true;                  // for programs: 0x32 and 0x34
+  bool has_quad_commands = true;                  // to program pages: 0x32 and 0x34
   bool has_long_commands = true;                  // with four bytes of address in every mode
   uint8_t status_when_new = 0;
-  // A register holds the upper part of addresses of three bytes. Leaving the mode with long ones sets its lowest bit.
+  // A register extends addresses of three bytes. Leaving the mode with addresses of four bytes sets its lowest bit.
   bool has_extended_address = false;
 };
 
@@ -69,7 +69,7 @@ using Action = Command::Action;
 
 constexpr uint32_t word(uint8_t a, uint8_t b, uint8_t c, uint8_t d) { return a | b << 8 | c << 16 | uint32_t(d) << 24; }
 
-// A header names the tables that follow: number, version, length in words, place.
+// The header lists the tables: number, version, length in words, offset.
 constexpr uint32_t kQuadHeader[] = {word('S', 'F', 'D', 'P'), word(6, 1, 0, 0xff), word(0, 6, 1, 16),
                                     word(0x80, 0, 0, 0xff)};
 constexpr uint32_t kQuadParameters[] = {
@@ -78,7 +78,7 @@ constexpr uint32_t kQuadParameters[] = {
 };
 constexpr SpiNorDescription kQuad[] = {{0, kQuadHeader}, {0x80, kQuadParameters}};
 
-// Octal chips have two more tables: how they speak on eight lines, and how that is switched on.
+// Octal chips have two more tables: how they use eight lines, and how to switch that on.
 constexpr uint32_t kOctalHeader[] = {
     word('S', 'F', 'D', 'P'), word(8, 1, 2, 0xff),    word(0, 7, 1, 20),    word(0x40, 0, 0, 0xff),
     word(0x05, 0, 1, 5),      word(0x90, 0, 0, 0xff), word(0x87, 0, 1, 28), word(0xc0, 0, 0, 0xff),
@@ -96,15 +96,15 @@ constexpr std::array<uint32_t, 28> kOctalSwitches = [] {
 constexpr SpiNorDescription kOctal[] = {
     {0, kOctalHeader}, {0x40, kOctalParameters}, {0x90, kOctalProfile}, {0xc0, kOctalSwitches}};
 
-// Large sectors, and pages of 512 bytes, which the chip must first be set to. Addresses and data share four lines or
-// none.
+// The description of chips with large sectors. It gives a page size of 512 bytes, which must first be enabled in the
+// chip's configuration. Reads that use several lines for the data also use them for the address.
 constexpr uint32_t kLargeSectorsParameters[] = {
     0xffb220e5, 0x1fffffff, 0xff00eb44, 0xbb42ff00, 0xffffffee, 0xff00ffff, 0xff00ffff, 0xff00200c,
     0xff00d812, 0x00a60236, 0xc914ea92, 0x337663e9, 0x757a757a, 0x5cd5a2f7, 0xff5df719, 0x80f830e9,
 };
 constexpr SpiNorDescription kLargeSectors[] = {{0, kQuadHeader}, {0x80, kLargeSectorsParameters}};
 
-// The first of each size is the one that an image of that size belongs to.
+// If several kinds have the size of an image, the first one is used.
 constexpr SpiNorKind kKinds[] = {
     {"W25Q128JV", 16 << 20, {0xef, 0x70, 0x18, 0xef, 0x70, 0x18}, 0x1c, 0x20, 256 << 10, {}, false, 40 * kSecond},
     {.name = "W25Q256FV",
@@ -125,7 +125,7 @@ constexpr SpiNorKind kKinds[] = {
      .chip_erase = 80 * kSecond,
      .has_quad_commands = false,
      .status_when_new = 0x3c},
-    // Protects nothing, but is set to do so from the bottom and in small steps.
+    // Protects nothing when new, but is configured for protection from the bottom and in small steps.
     {.name = "S25FL128L",
      .size = 16 << 20,
      .id = {0x01, 0x60, 0x18, 0x01, 0x60, 0x18},
@@ -152,7 +152,7 @@ constexpr SpiNorKind kKinds[] = {
      .sector = 256 << 10,
      .small_at_start = 32 << 10,
      .has_quad_commands = false},
-    // Set to have them at both ends.
+    // Configured to have small sectors at both ends.
     {.name = "S25HL512T",
      .size = 64 << 20,
      .id = {0x34, 0x2a, 0x1a, 0x0f, 0x03, 0x90},
@@ -220,7 +220,7 @@ constexpr uint8_t kLongAddresses = 1;                            // status regis
 // The bits that can be written.
 constexpr std::array<uint8_t, 3> kWritableStatus = {0xfc, 0x7b, 0x64};
 
-// Without dummy clocks the memory array is not fast enough for more.
+// The highest clock frequencies. For reads without dummy clocks, the memory array is the limit.
 constexpr uint32_t kPlainReadLimit = 50'000'000, kLimit = 133'000'000, kOctalLimit = 200'000'000;
 
 constexpr Nanoseconds kPageProgram = 400 * kMicrosecond, kStatusWrite = 10 * kMillisecond,
@@ -229,7 +229,7 @@ constexpr Nanoseconds kPageProgram = 400 * kMicrosecond, kStatusWrite = 10 * kMi
 
 const SpiNorKind *kind_of(uint64_t size) {
   auto kind = std::ranges::find(kKinds, size, &SpiNorKind::size);
-  if (kind == std::end(kKinds)) throw std::runtime_error("the SPI NOR flash has 16, 32 or 64 MiB");
+  if (kind == std::end(kKinds)) throw std::runtime_error("the image of a SPI NOR flash must have 16, 32 or 64 MiB");
   return kind;
 }
 
@@ -263,7 +263,7 @@ void SpiNor::set_powered(bool on) {
   state_.phase = Phase::kDeselected;
 }
 
-// Status registers survive; what was set for the time being does not.
+// Resets all volatile settings, but keeps the status registers.
 void SpiNor::reset() {
   state_.write_enabled = state_.volatile_write_enabled = false;
   state_.long_addresses = state_.sleeping = state_.reset_enabled = state_.octal = false;
@@ -284,7 +284,7 @@ void SpiNor::select(const SpiWires &) {
 }
 
 void SpiNor::deselect(const SpiWires &wires) {
-  // A command that was cut off before its last address byte is none.
+  // A command that ends before its last address byte is ignored.
   bool complete = state_.phase == Phase::kData;
   state_.phase = Phase::kDeselected;
   if (complete) execute(wires);
@@ -304,7 +304,7 @@ void SpiNor::wait(const SpiWires &, unsigned clocks) {
     state_.clocks_left -= clocks;
     if (!state_.clocks_left) enter_phase(Phase::kData);
   } else if (clocks) {
-    state_.phase = Phase::kIgnoring;  // the two no longer agree on what a clock means
+    state_.phase = Phase::kIgnoring;  // host and chip disagree about the phase
   }
 }
 
@@ -341,7 +341,7 @@ bool SpiNor::agrees(const SpiWires &wires, unsigned lines) {
   return false;
 }
 
-// Each octal command is followed by its complement.
+// In octal mode, each opcode is followed by its complement.
 void SpiNor::take_opcode(const SpiWires &wires, uint8_t byte) {
   if (!state_.octal) return begin(wires, byte);
   if (!state_.opcode) {
@@ -364,7 +364,7 @@ void SpiNor::begin_octal(const SpiWires &wires, uint8_t opcode) {
   enter_phase(Phase::kAddress);
 }
 
-// Where that is switched on depends on the maker.
+// Whether four lines can be used. The bit that enables them depends on the manufacturer.
 bool SpiNor::has_four_lines() const {
   constexpr uint8_t kMacronix = 0xc2, kInFirstStatus = 0x40;
   return kind_->id[0] == kMacronix ? state_.status[0] & kInFirstStatus : state_.status[1] & kQuadEnable;
@@ -389,13 +389,13 @@ void SpiNor::begin(const SpiWires &wires, uint8_t opcode) {
   if (!large && (command->address == Command::kFour || command->action == Action::kLongAddresses)) return;
   state_.command = command;
   const bool extended = command->address == Command::kCurrent && !state_.long_addresses;
-  state_.address = extended ? state_.extended_address : 0;  // the bytes that come push it up
+  state_.address = extended ? state_.extended_address : 0;  // shifted up by the address bytes that follow
   state_.address_bytes_left = extended ? 3 : command->address == Command::kCurrent ? 4 : unsigned(command->address);
   state_.clocks_left = command->dummy_clocks;
   enter_phase(Phase::kAddress);
 }
 
-// Phases without content are passed over.
+// Skips phases without content.
 void SpiNor::enter_phase(Phase phase) {
   if (phase == Phase::kAddress && !state_.address_bytes_left) phase = Phase::kDummy;
   if (phase == Phase::kDummy && !state_.clocks_left) phase = Phase::kData;
@@ -436,7 +436,7 @@ void SpiNor::read_data(const SpiWires &wires, std::span<std::byte> bytes) {
     return;
   }
   if (state_.octal) {
-    // Of the two bytes that one clock moves the upper one comes first.
+    // Each clock transfers two bytes, the one with the odd address first.
     for (std::byte &byte : bytes)
       state_.image.read(((state_.address + state_.bytes++) ^ 1) % kind_->size, std::span(&byte, 1));
     return;
@@ -469,7 +469,7 @@ void SpiNor::take(std::byte byte) {
   state_.page_filled[place] = true;
 }
 
-// What changes something does so when the chip is deselected, and only at the end of a byte.
+// Called when the chip is deselected: executes the commands that change something.
 void SpiNor::execute(const SpiWires &wires) {
   bool reset_was_enabled = std::exchange(state_.reset_enabled, false);
   switch (state_.command->action) {
@@ -545,7 +545,7 @@ void SpiNor::erase(const SpiWires &wires, uint64_t length, Nanoseconds time) {
   if (overlaps(protected_range(), start, length)) return;
   constexpr size_t kStep = 4096;
   uint64_t first_large = kind_->small_at_start, end_of_large = kind_->size - kind_->small_at_end;
-  // Large and small sectors each have their own command; only the one for the whole chip takes all of them.
+  // Large and small sectors have their own commands; only the command for the whole chip erases both.
   if (length == kind_->sector) {
     uint64_t end = std::min(start + length, end_of_large);
     start = std::max(start, first_large);

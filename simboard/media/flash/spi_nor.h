@@ -1,5 +1,5 @@
-// Serial NOR flash chips with one, two, four or eight data lines. Their data is an image file; the status registers
-// live as long as the board.
+// Serial NOR flash chips with one, two, four or eight data lines. Their data is in an image file; the status registers
+// are not saved there.
 #pragma once
 
 #include <array>
@@ -21,9 +21,9 @@ const SpiNorKind &spi_nor_kind(std::string_view name);  // throws when there is 
 
 struct SpiNorFaults {
   bool silent = false;             // does not drive its data line
-  bool stays_busy = false;         // once it is, until its power goes
-  bool keeps_data = false;         // can neither be programmed nor erased any more, and does not say so
-  bool write_protect_pin = false;  // status registers that are locked by their highest bit keep their values
+  bool stays_busy = false;         // once it is busy, only a power cycle ends that
+  bool keeps_data = false;         // ignores programming and erasing, without reporting an error
+  bool write_protect_pin = false;  // the pin is active: status registers locked by their highest bit are read-only
 };
 
 struct SpiNorState {
@@ -31,13 +31,13 @@ struct SpiNorState {
   enum class Phase : uint8_t { kDeselected, kCommand, kAddress, kDummy, kData, kIgnoring };
 
   Image image;
-  std::array<uint8_t, 3> status{};  // without the two bits below
+  std::array<uint8_t, 3> status{};  // without the bits that have their own variables below
   bool write_enabled = false, volatile_write_enabled = false;
   bool long_addresses = false, sleeping = false, reset_enabled = false;
-  uint8_t extended_address = 0;   // above those of three bytes
+  uint8_t extended_address = 0;   // the highest byte of addresses that are sent as three bytes
   bool octal = false;             // everything on eight lines and both clock edges
   uint8_t latency = 0;            // setting for the dummy clocks of octal reads
-  std::optional<uint8_t> opcode;  // whose complement is still to come, in octal mode
+  std::optional<uint8_t> opcode;  // in octal mode: received, but not yet its complement
   Nanoseconds busy_until = 0;
 
   Phase phase = Phase::kDeselected;
@@ -57,7 +57,7 @@ class SpiNor : public SpiChip {
   // The size decides which chip it is; throws when there is none.
   explicit SpiNor(Image image);
   explicit SpiNor(const SpiNorKind &kind);  // as delivered
-  // A file that is not there yet becomes an erased chip of 16 MiB.
+  // A missing file is created as an erased chip of 16 MiB.
   explicit SpiNor(const std::filesystem::path &file);
 
   SpiNorFaults &faults() { return state_.faults; }
@@ -65,10 +65,10 @@ class SpiNor : public SpiChip {
   Image &image() { return state_.image; }
   uint8_t status(unsigned number = 1) const { return state_.status.at(number - 1); }
   bool uses_long_addresses() const { return state_.long_addresses; }
-  // Where addresses of three bytes begin, if the chip takes them now.
+  // The address that is meant by a 3-byte address of 0.
   uint64_t first_short_address() const { return uint64_t(state_.extended_address) << 24; }
   bool is_octal() const { return state_.octal; }
-  // What cannot be changed at present, by the status register.
+  // The range that the status register protects from changes.
   struct Range {
     uint64_t start, length;
   };

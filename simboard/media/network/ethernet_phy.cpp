@@ -28,7 +28,7 @@ constexpr uint16_t kGigabitFull = 1 << 9, kReceiversFine = 3 << 12;
 constexpr Nanoseconds kNegotiationTime = 1500 * kMillisecond, kForcedLinkTime = 100 * kMillisecond;
 constexpr Nanoseconds kResetTime = 100 * kMicrosecond;
 
-// Page and register of the vendor's.
+// Vendor-specific registers: page and number.
 constexpr std::pair<uint16_t, uint16_t> kTransmitDelay{0xd08, 17}, kReceiveDelay{0xd08, 21}, kPhyStatus{0xa43, 26};
 constexpr uint16_t kTransmitDelayOn = 1 << 8, kReceiveDelayOn = 1 << 3;
 
@@ -77,7 +77,7 @@ uint16_t EthernetPhy::status(Nanoseconds now) {
   bool connected = partner_ || partner_gigabit_;
   uint16_t value = kAbilities;
   if (control_ & kNegotiation && connected && now >= ready_at_) value |= kNegotiated;
-  // A loss of the link is shown once, even if it is back.
+  // A loss of the link is reported once, even if the link is up again.
   if (link(now).speed && !std::exchange(link_was_lost_, false)) value |= kLinkUp;
   return value;
 }

@@ -1,5 +1,5 @@
 // The Ethernet transceiver on the module: a gigabit chip with paged vendor registers. Its link comes up some time after
-// negotiation was started, at what both ends can do.
+// the start of the negotiation, in the fastest mode that both ends support.
 #pragma once
 
 #include <cstdint>
@@ -30,7 +30,7 @@ class EthernetPhy {
     bool operator==(const Link &) const = default;
   };
   Link link(Nanoseconds now) const;
-  // The clock lines of the interface to the MAC need a delay that nothing else on the module adds.
+  // Whether the chip delays the clocks of its interface to the MAC. It must, because nothing else on the module does.
   bool clocks_delayed() const;
 
  private:
@@ -46,7 +46,7 @@ class EthernetPhy {
   uint16_t partner_ = kPartner100, partner_gigabit_ = kPartner1000;
   Nanoseconds ready_at_ = 0;  // when the negotiation is over
   Nanoseconds reset_until_ = 0;
-  bool link_was_lost_ = true;  // since somebody looked
+  bool link_was_lost_ = true;  // since the status was last read
 };
 
 }  // namespace tarn::simboard

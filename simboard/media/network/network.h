@@ -1,5 +1,5 @@
-// What an Ethernet port can be plugged into. Frames are whole ones without their checksum, from the destination address
-// to the end of the payload.
+// What an Ethernet port can be plugged into. Frames are complete, from the destination address to the end of the
+// payload, but have no checksum.
 #pragma once
 
 #include <algorithm>
@@ -24,7 +24,7 @@ class Network {
   virtual ~Network() = default;
   virtual void send(const Frame &frame, Nanoseconds now) = 0;  // from the board
   virtual std::optional<Frame> receive(Nanoseconds now) = 0;   // the next one that has reached the board
-  virtual Nanoseconds next_frame_at(Nanoseconds now) = 0;      // when asking again is worth it
+  virtual Nanoseconds next_frame_at(Nanoseconds now) = 0;      // when to call receive() again
   // The board was switched off, or went back to a saved state: what was on its way is lost.
   virtual void restart() {}
 };
@@ -44,8 +44,8 @@ class FramesUnderway {
   std::multimap<Nanoseconds, Frame> frames_;
 };
 
-// A network as a function: what it answers to each frame arrives a microsecond later. Tests also put frames on the wire
-// on their own account.
+// A network defined by a function, which returns the replies to each frame. They arrive a microsecond later. Tests can
+// also add frames to `underway`.
 class ScriptedNetwork : public Network {
  public:
   using Answer = std::function<std::vector<Frame>(const Frame &)>;
@@ -65,8 +65,8 @@ class ScriptedNetwork : public Network {
   Answer answer_;
 };
 
-// A cable that loses, repeats, delays or damages frames. `disturb` sees each frame with its direction and its number in
-// that direction, and says what arrives and how much later.
+// A cable that loses, repeats, delays or damages frames. `disturb` is given each frame with its direction and its
+// number in that direction, and returns what arrives and after which delay.
 class DisturbedNetwork : public Network {
  public:
   enum class Direction { kToBoard, kFromBoard };

@@ -1,5 +1,4 @@
-// A cable with a recorder on it: what passes in either direction goes to a file that tshark and others read, with the
-// board's time.
+// A cable that records the frames in both directions to a file for tshark and similar tools, with the board's time.
 #pragma once
 
 #include <filesystem>

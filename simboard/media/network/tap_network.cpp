@@ -14,7 +14,7 @@
 namespace tarn::simboard {
 
 TapNetwork::TapNetwork(const std::string &name) {
-  // Root would get a new device, with nobody at its other end.
+  // For root, a missing device would be created, and connected to nothing.
   if (!if_nametoindex(name.c_str())) throw std::runtime_error("there is no network device " + name);
   device_ = open("/dev/net/tun", O_RDWR | O_NONBLOCK | O_CLOEXEC);
   ifreq request{};
@@ -28,7 +28,7 @@ TapNetwork::TapNetwork(const std::string &name) {
 
 TapNetwork::~TapNetwork() { close(device_); }
 
-// A frame that the device does not take is lost, as on any wire.
+// A frame that the device doesn't accept is lost, as on any cable.
 void TapNetwork::send(const Frame &frame, Nanoseconds) {
   if (write(device_, frame.data(), frame.size()) < 0) return;
 }

@@ -13,7 +13,7 @@ namespace tarn::simboard {
 namespace {
 
 constexpr Nanoseconds kCable = kMicrosecond;  // from one end to the other
-// How often connections to the world outside are looked at.
+// How often the sockets to the host's network are polled.
 constexpr Nanoseconds kPollInterval = 10 * kMillisecond;
 
 in_addr address(const char *text) {
@@ -33,7 +33,7 @@ struct UserNetwork::Callbacks {
     return ssize_t(size);
   }
   static int64_t clock(void *self) { return int64_t(network(self).now_); }
-  // Timers are for IPv6, which this network does not speak.
+  // Timers are only needed for IPv6, which this network doesn't support.
   static void *new_timer(SlirpTimerCb, void *, void *self) { return self; }
 
   static constexpr SlirpCb kTable = {
@@ -60,7 +60,7 @@ void UserNetwork::start() {
   config.vhost = address("10.0.2.2");
   config.vdhcp_start = address("10.0.2.15");
   config.vnameserver = address("10.0.2.3");
-  // Without a folder the server finds no file, instead of refusing access.
+  // Without a path, the server would deny access, instead of reporting that the file doesn't exist.
   std::string folder = settings_.tftp_folder.empty() ? "/dev/null" : settings_.tftp_folder;
   config.tftp_path = folder.c_str();
   if (!settings_.boot_file.empty()) config.bootfile = settings_.boot_file.c_str();

@@ -1,5 +1,5 @@
 // The small network that the board's port is plugged into by default: a router with a DHCP and a TFTP server, inside
-// this process and on the board's clock. Who follows the wall clock also reaches the host's network through it.
+// this process and on the board's clock. If the board follows the wall clock, it can also reach the host's network.
 //
 //   10.0.2.0/24, router and servers 10.0.2.2, the board 10.0.2.15
 #pragma once

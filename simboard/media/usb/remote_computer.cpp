@@ -43,7 +43,7 @@ Bytes taken(usbredirparser *parser, uint8_t *data, int size) {
   return bytes;
 }
 
-// For the parser, which drops answers to requests with data of their own when they have a pointer.
+// Returns null if `bytes` is empty: the parser drops replies to OUT requests if their data pointer isn't null.
 uint8_t *pointer(Bytes &bytes) { return bytes.empty() ? nullptr : reinterpret_cast<uint8_t *>(bytes.data()); }
 
 int connect_to(const std::filesystem::path &path) {
@@ -69,7 +69,7 @@ struct RemoteComputer::Device {
 struct RedirectionCallbacks {
   static RemoteComputer &self(void *remote) { return *static_cast<RemoteComputer *>(remote); }
 
-  static int read(void *remote, uint8_t *data, int size) {  // is called until it gives 0
+  static int read(void *remote, uint8_t *data, int size) {  // called until it returns 0
     ssize_t got = recv(self(remote).link_, data, size_t(size), MSG_DONTWAIT);
     if (got > 0) return int(got);
     return got < 0 && errno == EAGAIN ? 0 : -1;
@@ -200,9 +200,9 @@ void RemoteComputer::flush() {
     if (usbredirparser_do_write(parser_)) return disconnect();
 }
 
-// Takes in what is there. While the board has nothing to do for the computer, it lets it have some time.
+// Receives what has arrived. If the board has no transfers to process, waits a moment for the remote computer.
 void RemoteComputer::exchange() {
-  constexpr int kWait = 1;  // ms, in which the board's clock goes on about as far
+  constexpr int kWait = 1;  // ms; the board's clock advances by about as much
   pollfd wait[] = {{link_, POLLIN, 0}, {orders_, POLLIN, 0}};
   if (poll(wait, 2, controls_ + others_ || usbredirparser_has_data_to_write(parser_) ? 0 : kWait) <= 0) return;
   char heard[4096];
@@ -260,7 +260,7 @@ void RemoteComputer::control(const UsbSetup &setup, Bytes data, Finished finishe
                  .id = id});
 }
 
-// The emulator never sends an address.
+// The emulator handles addresses itself and never sends one, so the device gets its address here.
 void RemoteComputer::reset() {
   resets_++, controls_ = others_ = 0;
   cable_.reset_bus();

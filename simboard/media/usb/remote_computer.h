@@ -1,6 +1,6 @@
-// A computer outside: a virtual machine whose emulator is at the other end of a socket and lends it the board's USB
-// port (its device "usb-redir"). The emulator takes care of the transfers' order and of the machine's view of the bus;
-// here they are carried out on the cable.
+// A virtual machine as the computer that the board's USB port is plugged into. Its emulator is connected through a
+// socket, and presents the port to the machine by its device "usb-redir". The emulator handles the order of the
+// transfers and the machine's view of the bus; this class carries out the transfers on the cable.
 #pragma once
 
 #include <filesystem>
@@ -16,8 +16,9 @@ namespace tarn::simboard {
 
 class RemoteComputer : public UsbComputerEnd {
  public:
-  // Connects as soon as the board is a device and somebody listens at the socket. At the second one the emulator takes
-  // orders: then the machine's clock stands still while the board works on a request whose time is short.
+  // Connects as soon as the board is a USB device and the emulator listens at `socket`. `monitor` is the emulator's
+  // control socket, if it has one: then the virtual machine's clock is stopped while the board works on a control
+  // transfer, because these have short timeouts.
   explicit RemoteComputer(std::filesystem::path socket, std::filesystem::path monitor = {});
   ~RemoteComputer() override;
 
@@ -26,7 +27,7 @@ class RemoteComputer : public UsbComputerEnd {
 
  private:
   friend struct RedirectionCallbacks;
-  struct Device;  // what the emulator wants to know before it believes in it
+  struct Device;  // the descriptors from which the device is announced to the emulator
 
   void present_device();
   void forget_device();
@@ -37,7 +38,7 @@ class RemoteComputer : public UsbComputerEnd {
   void flush();
   void hold_clock(bool held);
 
-  // A control transfer; `finished` isn't called any more after a reset.
+  // Starts a control transfer. `finished` isn't called if the bus is reset in the meantime.
   using Finished = std::function<void(UsbComputer::Result, std::vector<std::byte>)>;
   void control(const UsbSetup &setup, std::vector<std::byte> data, Finished finished, uint64_t id = 0);
   void reset();
@@ -49,7 +50,7 @@ class RemoteComputer : public UsbComputerEnd {
   bool heard_hello_ = false, clock_held_ = false;
   std::shared_ptr<Device> device_;
   bool announced_ = false;
-  unsigned resets_ = 0, controls_ = 0, others_ = 0;  // the latter two: under way
+  unsigned resets_ = 0, controls_ = 0, others_ = 0;  // the latter two count transfers in progress
 };
 
 }  // namespace tarn::simboard

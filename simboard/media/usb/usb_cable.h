@@ -34,14 +34,14 @@ class UsbDeviceEnd {
  public:
   enum class Answer {
     kAck,
-    kNak,    // not now
-    kStall,  // never
-    kNone,   // nobody is there, or understands
+    kNak,    // not ready: try again
+    kStall,  // not supported, or the endpoint is halted
+    kNone,   // no answer, for example because no device has this address
   };
 
   virtual ~UsbDeviceEnd() = default;
-  virtual bool is_connected() const = 0;  // shows itself to the computer
-  // The result is the speed that both can.
+  virtual bool is_connected() const = 0;  // visible to the computer
+  // Returns the highest speed that both ends support.
   virtual UsbSpeed reset_bus(UsbSpeed fastest) = 0;
   virtual void suspend() = 0;
   virtual void resume() = 0;
@@ -57,7 +57,8 @@ class UsbComputerEnd {
   static constexpr Nanoseconds kNever = ~Nanoseconds(0);
 
   virtual ~UsbComputerEnd() = default;
-  // Does what is due, and returns when to ask again; that is also done whenever the device has changed something.
+  // Handles what is due, and returns when to call it again. It is also called whenever the device has changed
+  // something.
   virtual Nanoseconds attend(UsbDeviceEnd &device, Nanoseconds now) = 0;
   // The board was switched off, or went back to a saved state.
   virtual void restart() = 0;

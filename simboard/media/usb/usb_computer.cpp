@@ -9,7 +9,7 @@ namespace tarn::simboard {
 namespace {
 
 constexpr Nanoseconds kSettlingTime = 100 * kMillisecond, kResetTime = 50 * kMillisecond;
-constexpr unsigned kAttempts = 3;  // with somebody who doesn't answer
+constexpr unsigned kAttempts = 3;  // to reach a device that doesn't answer
 constexpr size_t kControlPacket = 64;
 
 }  // namespace
@@ -49,7 +49,8 @@ void UsbComputer::restart() {
   give_up_all();
 }
 
-// What is plugged in is looked at again before it counts, and reset at once.
+// Detects when a device is connected or disconnected. A new device must stay connected for a while before it is reset
+// and used.
 void UsbComputer::look_at_plug(UsbDeviceEnd &device, Nanoseconds now) {
   if (!device.is_connected()) {
     seen_at_.reset();
@@ -79,7 +80,7 @@ Nanoseconds UsbComputer::attend(UsbDeviceEnd &device, Nanoseconds now) {
   }
   for (bool moving = !suspended_; moving;) {
     moving = false;
-    std::vector<uint8_t> endpoints;  // a finished transfer may bring new ones
+    std::vector<uint8_t> endpoints;  // copied, because finished transfers may submit new ones
     for (auto &[endpoint, queue] : queues_) endpoints.push_back(endpoint);
     for (uint8_t endpoint : endpoints) {
       auto found = queues_.find(endpoint);
@@ -138,7 +139,7 @@ UsbComputer::Answer UsbComputer::data(UsbDeviceEnd &device, Running &transfer, u
     std::vector<std::byte> packet;
     Answer answer = device.in(address_, endpoint & ~kIn, packet);
     if (answer != Answer::kAck) return answer;
-    if (transfer.data.size() + packet.size() > transfer.length) return Answer::kNone;  // it babbles
+    if (transfer.data.size() + packet.size() > transfer.length) return Answer::kNone;  // more data than requested
     transfer.data.insert(transfer.data.end(), packet.begin(), packet.end());
     complete = packet.size() < longest || transfer.data.size() == transfer.length;
     return answer;

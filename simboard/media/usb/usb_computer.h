@@ -1,5 +1,5 @@
-// A computer at the other end of a USB cable, as far as its host controller goes: it makes packets of whole transfers
-// and repeats what the device isn't ready for. Who owns it decides what is said.
+// The USB host controller of a computer at the other end of the cable: it splits transfers into packets, and repeats
+// packets that the device isn't ready for. The owner of this object submits the transfers.
 #pragma once
 
 #include <deque>
@@ -17,26 +17,26 @@ class UsbComputer : public UsbComputerEnd {
   static constexpr uint8_t kIn = 0x80;
 
   struct Transfer {
-    uint8_t endpoint = 0;           // with kIn; 0 for a control transfer of either direction
+    uint8_t endpoint = 0;           // includes kIn; 0 for control transfers in both directions
     std::optional<UsbSetup> setup;  // of a control transfer
     std::vector<std::byte> data;    // to the device
-    size_t length = 0;              // at most from it
-    // With what was received, or as much as was sent.
+    size_t length = 0;              // maximum to receive from the device
+    // `data` is what was received or, for transfers to the device, what was submitted.
     std::function<void(Result, std::vector<std::byte> data)> finished = {};
     uint64_t id = 0;  // for `cancel`
   };
 
   explicit UsbComputer(UsbSpeed fastest = UsbSpeed::kHigh) : fastest_(fastest) {}
 
-  // The device has come (and been reset) or gone.
+  // Called after a device was connected and reset, and after it was disconnected.
   std::function<void(UsbSpeed)> attached;
   std::function<void()> detached;
 
-  // Transfers of one endpoint follow each other.
+  // Transfers of the same endpoint are carried out one after the other.
   void submit(Transfer transfer);
-  void cancel(uint64_t id);                                  // it ends as failed
+  void cancel(uint64_t id);                                  // the transfer ends as failed
   void reset_bus();                                          // gives up all transfers; the device is at address 0 again
-  void set_address(uint8_t address) { address_ = address; }  // once it has accepted it
+  void set_address(uint8_t address) { address_ = address; }  // once the device has accepted it
   void suspend(bool suspended) { wants_suspended_ = suspended; }
 
   Nanoseconds attend(UsbDeviceEnd &device, Nanoseconds now) override;

@@ -92,7 +92,7 @@ uint32_t Gpio::read(uint32_t offset, unsigned) {
   }
   if (offset == kSecure) return state.secure >> shift;
   if (offset != kInput) return 0;
-  // An analog line has no input stage.
+  // An analog line has no digital input, and reads as 0.
   uint32_t value = levels() & usable({nullptr, 1, 0});
   for (unsigned line = 0; line < GpioState::kLines; line++)
     if (mode(line) == Mode::kAnalog) value &= ~(1u << line);

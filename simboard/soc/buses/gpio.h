@@ -1,5 +1,6 @@
-// A bank of general-purpose I/O lines, with what the board connects to them. Each line belongs to the secure world, to
-// one processor, or to whoever takes its semaphore; to everybody else its settings read as 0 and keep their values.
+// A bank of general-purpose I/O lines, with what the board connects to them. A line may be reserved for the secure
+// world, for one processor, or for the processor that holds its semaphore. Others then read its settings as 0 and can't
+// change them.
 #pragma once
 
 #include <array>
@@ -16,7 +17,7 @@ struct GpioState {
   std::array<uint32_t, 2> function{}, delay{}, timing{};
   uint32_t secure = 0;
   std::array<uint32_t, kLines> compartment{}, semaphore{};
-  // From outside: lines that somebody drives, and lines with a resistor on the board; each with their levels.
+  // From outside: lines that are driven, and lines with a pull resistor on the board; each with their levels.
   uint32_t driven = 0, driven_level = 0, resistor = 0, resistor_level = 0;
 };
 
@@ -30,7 +31,7 @@ class Gpio : public StatefulPeripheral<GpioState> {
   void preset(uint32_t offset, uint32_t value) override;
   void reset(Reset kind) override;
 
-  // The world outside. A driven line is at that level whatever the bank does; nullopt lets go of it.
+  // Drives a line from outside: it has that level whatever the bank does. nullopt stops driving it.
   void drive(unsigned line, std::optional<bool> level);
   void add_resistor(unsigned line, bool level);
   bool level(unsigned line) const { return levels() >> line & 1; }
@@ -45,21 +46,23 @@ class Gpio : public StatefulPeripheral<GpioState> {
     return state.function[line / 8] >> line % 8 * 4 & 0xf;
   }
 
-  // Who may use a line, as the secure firmware decides.
+  // Assign a line to the secure world, or to a processor by its compartment number (the loader's is 1), as the secure
+  // firmware would.
   void reserve_for_secure_world(unsigned line) { state.secure |= 1u << line; }
   void give_to(unsigned line, unsigned compartment) { state.compartment.at(line) = 1 | compartment << 4; }
-  // Compartments by bits. Another processor takes the semaphore or, with compartment 0, returns it.
+  // `share` lets several compartments use a line in turn (one bit for each). `hold` gives its semaphore to one of them,
+  // or releases it (0).
   void share(unsigned line, uint32_t compartments) { state.compartment.at(line) = 3 | compartments << 16; }
   void hold(unsigned line, unsigned compartment) { state.semaphore.at(line) = compartment ? 1 | compartment << 4 : 0; }
 
  private:
   struct Setting {
     uint32_t *word;
-    unsigned bits, first_line;  // for each line, and where the word begins
+    unsigned bits, first_line;  // size of a line's field in the word; line of the lowest field
   };
   std::optional<Setting> setting(uint32_t offset);
   bool may_use(unsigned line) const;
-  uint32_t usable(const Setting &setting) const;  // mask of the bits that belong to lines of ours
+  uint32_t usable(const Setting &setting) const;  // mask of the bits for lines that the loader may use
   uint32_t levels() const;
   void write_semaphore(unsigned line, bool take);
   template <class Change>

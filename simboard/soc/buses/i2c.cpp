@@ -74,7 +74,7 @@ void I2c::addressed() {
   refused();
 }
 
-// What follows an address or a byte: the next one, or what the control register wants at the end of the count.
+// Continues after the address or a byte: with the next byte or, at the end of the count, as the control register says.
 void I2c::next_byte() {
   if (state.cr2 & kStop) return stop();
   if (state.bytes_left) {
@@ -152,7 +152,7 @@ uint32_t I2c::read(uint32_t offset, unsigned) {
 }
 
 void I2c::write_control2(uint32_t value) {
-  // Both bits can only be set; the controller clears them.
+  // The firmware can only set the start and stop bits; the controller clears them.
   state.cr2 = value | (state.cr2 & (kStart | kStop));
   if (!enabled()) {
     state.cr2 &= ~(kStart | kStop);

@@ -1,5 +1,5 @@
-// An I2C controller of the SoC, in its role as bus master, with the chips on its bus. Bytes take the time that the
-// timing register gives them.
+// An I2C controller of the SoC, in its role as bus master, with the chips on its bus. Each byte takes as long as the
+// timing register says.
 #pragma once
 
 #include <memory>
@@ -14,7 +14,7 @@ namespace tarn::simboard {
 struct I2cState {
   enum class Phase {
     kIdle,
-    kAddressing,   // start condition and address are on their way
+    kAddressing,   // start condition and address are being sent
     kWantsData,    // for the transmit register; the clock line is held low
     kSending,      // a byte
     kReceiving,    // a byte
@@ -53,13 +53,13 @@ class I2c : public StatefulPeripheral<I2cState> {
   std::any save() const override;
   void restore(const std::any &saved) override;
 
-  // What the timing register makes of the kernel clock.
+  // In Hz, as set by the timing register.
   uint32_t bus_frequency() const { return uint32_t(kSecond / bit_time()); }
 
   // The next byte ends with a bus error, or with another master winning the bus.
   enum Disturbance : uint32_t { kBusError = 1 << 8, kArbitrationLost = 1 << 9 };
   void disturb_next_byte(Disturbance flag) { state.disturbance = flag; }
-  // The chip holds the clock line for so long during the next byte.
+  // The chip stretches the clock by this time during the next byte.
   void stretch_next_byte(Nanoseconds time) { state.stretch = time; }
   // A chip that was interrupted in a read keeps the data line low.
   void hold_data_line(bool stuck) { state.line_stuck = stuck; }

@@ -86,7 +86,7 @@ uint32_t Spi::status() const {
   return value | left << 16;
 }
 
-// The firmware polls: when there is nothing to do for it yet, the time until there is passes at once.
+// The firmware polls the status: if there is nothing for it to do yet, the time until there is something is skipped.
 void Spi::look_at_status() {
   advance();
   constexpr uint32_t kWork = kReceivedPacket | kEnd | kOverrun | kSuspended;
@@ -104,11 +104,11 @@ void Spi::advance() {
   Nanoseconds frame = 8 * kSecond / bus_frequency();
   while (running() && state.shifted_until + frame <= clock_.now()) {
     state.shifted_until += frame;
-    if (!shift_frame()) state.shifted_until = clock_.now();  // the clock line rests
+    if (!shift_frame()) state.shifted_until = clock_.now();  // the clock pauses: a FIFO is empty or full
   }
 }
 
-// False: a FIFO keeps the transfer from going on.
+// Returns false if the transfer must wait, since a FIFO is empty or full.
 bool Spi::shift_frame() {
   uint32_t mode = state.configuration2 >> 17 & 3, count = state.control2 & 0xffff;
   bool sends = mode != kReceiveOnly, receives = mode != kTransmitOnly;
@@ -136,7 +136,8 @@ bool Spi::shift_frame() {
 std::byte Spi::exchange(std::byte sent) {
   bool mirror = state.configuration2 & kLowestBitFirst;
   uint32_t mode = state.configuration2 >> 17 & 3;
-  // The chips sample at rising edges, and the first of them comes after the first bit in two of the four clock modes.
+  // The chips sample at rising edges. In two of the four clock modes, the first rising edge comes only after the first
+  // bit, so that all bits arrive shifted by one.
   bool phase = state.configuration2 & kPhase, polarity = state.configuration2 & kPolarity, shifted = phase != polarity;
   if (mirror) sent = mirrored(sent);
   if (shifted) sent = sent << 1 | std::byte(1);
@@ -168,7 +169,7 @@ uint32_t Spi::read(uint32_t offset, unsigned width) {
 
 void Spi::write(uint32_t offset, unsigned width, uint32_t value) {
   if (offset == kTransmit) return put(width, value);
-  if (width != 4) return violation("its registers are written as whole words only", offset);
+  if (width != 4) return violation("its registers must be written as whole words", offset);
   advance();
   switch (offset) {
     case kControl1: write_control1(value); break;
@@ -194,7 +195,7 @@ void Spi::write_control1(uint32_t value) {
   bool was_running = running();
   if (value & kStart && !(value & kEnable)) return violation("a transfer is started while the controller is off");
   if (!(value & kEnable)) {
-    // Whatever is on its way is lost.
+    // The contents of the FIFOs are lost.
     state.sending.clear();
     state.received.clear();
     state.written = state.shifted = 0;
@@ -207,9 +208,11 @@ void Spi::write_control1(uint32_t value) {
     return;
   }
   if (was_running || !(value & kStart)) return;
-  if (!(state.configuration2 & kMaster)) return violation("a transfer is started although the controller is no master");
-  if ((state.configuration1 & 0x1f) != 7) return violation("only frames of 8 bits are played by this board");
-  if (short_counter_ && (state.control2 & 0xffff) > 1023) return violation("this controller counts to 1023 only");
+  if (!(state.configuration2 & kMaster))
+    return violation("a transfer is started although the controller is not set up as master");
+  if ((state.configuration1 & 0x1f) != 7) return violation("this model supports only frames of 8 bits");
+  if (short_counter_ && (state.control2 & 0xffff) > 1023)
+    return violation("this controller transfers at most 1023 frames at a time");
   state.shifted = 0;
   state.shifted_until = clock_.now();
 }
@@ -241,7 +244,7 @@ uint32_t Spi::take(unsigned width) {
 
 void Spi::reset(Reset kind) {
   state = {};
-  // The chips have no reset line: they notice that their selection ends, and the power.
+  // The chips have no reset line: they only notice that they are deselected, or that the power fails.
   for (Place &place : places_) {
     bool selected = std::exchange(place.selected, false);
     if (!place.chip) continue;

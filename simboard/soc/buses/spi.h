@@ -1,4 +1,4 @@
-// A SPI controller as a master that is served by polling. Its chip selects are ordinary I/O lines.
+// An SPI controller as bus master, used by polling. Its chip selects are ordinary I/O lines.
 #pragma once
 
 #include <deque>
@@ -28,7 +28,8 @@ class Spi : public StatefulPeripheral<SpiState> {
   Spi(std::string name, uint64_t base, uint32_t kernel_clock, Clock &clock, PowerSupply &power)
       : StatefulPeripheral(std::move(name), base, 0x400), kernel_clock_(kernel_clock), clock_(clock), power_(power) {}
 
-  // The place for a chip that is selected while the line is low. `line_changed` is told of all lines of the bank.
+  // Adds a chip select, which is active while the line is low. `line_changed` must be called for all changes on the
+  // lines of its bank.
   void add_chip_select(Gpio &bank, unsigned line);
   void line_changed(const Gpio &bank, unsigned line, bool level);
   void connect(unsigned chip_select, std::shared_ptr<SpiChip> chip);
@@ -41,7 +42,7 @@ class Spi : public StatefulPeripheral<SpiState> {
   void restore(const std::any &saved) override;
 
   uint32_t bus_frequency() const;
-  // The controllers with short counters move 1023 frames at most.
+  // Controllers with a short counter transfer at most 1023 frames at a time.
   void set_short_counter(bool is_short) { short_counter_ = is_short; }
   // During the next transfer a received frame is lost.
   void lose_frame() { state.overrun = true; }

@@ -68,8 +68,9 @@ uint32_t Usart::status() {
   return value;
 }
 
-// A loop that does hardly anything else waits for input; one that always does something between its looks (computes, or
-// delays until a key ends it) does not. A single interruption, by a periodic function, only takes its time.
+// The firmware is waiting for input if it does hardly anything else between its checks for a character. It isn't if
+// there is always something between them (a computation, or a delay that a key ends). A single interruption, such as by
+// a periodic function, is only left out of the waiting time.
 void Usart::note_look() {
   constexpr Nanoseconds kHardlyAnything = 20 * kMicrosecond;
   Nanoseconds pause = clock_.now() - state.last_look;

@@ -29,10 +29,11 @@ struct UsartState {
   uint32_t error_on_next_byte = 0;
   uint8_t last_received = 0;
   bool between_bytes = false;
-  // How long the firmware has done nothing but ask for a character that does not come.
+  // Since when the firmware has done nothing but wait for a character.
   Nanoseconds waiting_since = 0;
   bool waiting = false;
-  // When it last looked for a character, and how many looks in a row came after something else or after a long pause.
+  // When the firmware last checked for a character, and how many checks in a row came after other work, or after a long
+  // pause.
   Nanoseconds last_look = 0;
   unsigned interruptions = 0, long_pauses = 0;
 };
@@ -53,9 +54,9 @@ class Usart : public StatefulPeripheral<UsartState> {
   uint32_t divisor_register() const { return state.brr; }
   uint32_t baud_rate() const;
   bool has_even_parity() const;
-  // Set by the board: tells that the firmware looks for more than keys, such as frames from a network.
+  // Set by the board: returns true if the firmware waits for more than keys, such as for network frames.
   std::function<bool()> has_other_work;
-  // A firmware that lets much time pass between its looks, again and again, offers a choice: a countdown, a menu.
+  // Firmware that repeatedly lets much time pass between its checks for a key offers a choice: a countdown or a menu.
   bool offers_choice() const { return state.long_pauses > 2; }
   Nanoseconds waited_for_input() const { return state.waiting ? clock_.now() - state.waiting_since : 0; }
 

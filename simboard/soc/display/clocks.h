@@ -1,5 +1,5 @@
-// The clocks of the display's blocks, as they really run: generators of the secure firmware behind the gates and
-// switches of the clock controller. All in Hz; 0 while a clock stands still.
+// The actual clock rates of the display's blocks. They come from generators of the secure firmware, through the gates
+// and switches of the clock controller. All in Hz; 0 while a clock is off.
 #pragma once
 
 #include <string_view>
@@ -15,7 +15,7 @@ class DisplayClocks {
   void set_firmware(const ScmiServer &server) { server_ = &server; }
 
   uint64_t pixels() const { return behind(kLtdc, "generator_34"); }
-  // The same when the display controller follows a transmitter's clock in place of its own.
+  // The pixel clock if the display controller uses a transmitter's clock instead of its own.
   uint64_t pixels_following(uint64_t transmitter) const { return runs(kLtdc) ? transmitter : 0; }
   uint64_t dsi_reference() const { return behind(kDsi, rcc_.bit(kDsi, kFromOscillator) ? "crystal" : "generator_35"); }
   uint64_t lvds_reference() const {

@@ -9,7 +9,8 @@ namespace tarn::simboard {
 
 namespace {
 
-// On the panel's connector. Reset is low; a panel without it has an input there that switches it on.
+// Lines of the panel's connector. Reset is active low; panels without a reset have an input there that switches them
+// on.
 constexpr unsigned kSupply = 0, kReset = 1, kLight = 2;
 
 struct PanelKind {
@@ -25,7 +26,7 @@ constexpr PanelKind kPanels[] = {
     {"hx8394", Panel::kHx8394, "dsi@48000000", "panel-hx8394@0", &kHx8394},
 };
 
-// Of the system controller: where the pixels go.
+// The system controller's register that selects where the pixels go.
 constexpr uint32_t kOutputSelection = 0x5000, kToLvds = 1, kToDsi = 2;
 
 }  // namespace
@@ -50,7 +51,7 @@ void Display::connect(Panel panel, Gpio &gpio, std::span<std::byte> tree) {
   };
 }
 
-// The LVDS transmitter has no buffer between pixels and bits, so whoever sends to it gets its clock, too.
+// The LVDS transmitter has no buffer: a display controller that sends to it must run from the transmitter's clock.
 std::expected<VideoStream, std::string> Display::sent() const {
   bool to_lvds = syscfg_.setting(kOutputSelection) == kToLvds;
   return ltdc.output(to_lvds ? clocks_.pixels_following(lvds.pixel_clock()) : clocks_.pixels());
@@ -74,7 +75,7 @@ Display::View Display::look() const {
   auto stream = sent();
   if (!stream) return {dark, stream.error()};
   if (stream->picture.width != dark.width || stream->picture.height != dark.height)
-    return {dark, "the picture has not the panel's size"};
+    return {dark, "the picture doesn't have the panel's size"};
   if (std::string problem = fault(*stream); !problem.empty()) return {dark, problem};
   return {by_lvds ? lvds.received(stream->picture, lvds_panel.order) : std::move(stream->picture), ""};
 }

@@ -15,7 +15,7 @@ namespace tarn::simboard {
 
 enum class Panel { kNone, kLvds, kOtm8009a, kRm68200, kHx8394 };
 
-// By the names in --help.
+// The names are those in --help.
 std::optional<Panel> panel_named(std::string_view name);
 
 class Display {
@@ -24,17 +24,18 @@ class Display {
       : clocks_(rcc), ltdc(bus, firewall), dsi(clocks_, clock), lvds(clocks_), syscfg_(syscfg) {}
 
   void set_firmware(const ScmiServer &server) { clocks_.set_firmware(server); }
-  // Plugs a panel in, and says so in the device tree. Its supply, reset and light hang on lines of `gpio`.
+  // Plugs in a panel, and enables it in the device tree. Lines of `gpio` control its supply, reset and light.
   void connect(Panel panel, Gpio &gpio, std::span<std::byte> tree);
 
-  // What somebody in front of it sees. A dark panel has a reason; no panel, a picture without size.
+  // What a person in front of the panel sees. If it is dark, `dark_because` is the reason. Without a panel, the picture
+  // has no size.
   struct View {
     Picture picture;
     std::string dark_because;
   };
   View look() const;
 
-  // The device tree must tell the same.
+  // Must match the device tree.
   struct LvdsPanel {
     unsigned width, height;
     Lvds::BitOrder order = Lvds::BitOrder::kVesa;

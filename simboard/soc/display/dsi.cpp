@@ -48,7 +48,7 @@ constexpr uint32_t kVideoToLink = 1 << 3;
 constexpr uint32_t kEverythingEmpty = 0x15;
 constexpr uint32_t kLowPowerMessages = 0x10f7f00;
 
-// What the host controller's data sheet wants to be set while it is switched off.
+// Registers that must be set while the host controller is off, according to its data sheet.
 bool is_set_up_while_off(uint32_t offset) {
   return (offset >= kChannel && offset <= 0x14) || (offset >= kMode && offset <= kActiveLines);
 }
@@ -72,7 +72,7 @@ uint64_t Dsi::bits_per_second() const {
   const auto &pll = state.pll;
   uint64_t reference = clocks_.dsi_reference();
   if ((reg(kPhyReset) & kPhyOn) != kPhyOn || !pll.dividers || !reference) return 0;
-  // The PHY must know how fast its reference is, and the oscillator has its limits.
+  // The PHY must be told the frequency of its reference clock, and the oscillator's frequency is limited.
   constexpr unsigned kSlowest = 17'000'000, kMega = 1'000'000;
   if ((pll.ranges >> 2 & 0x3f) != (reference - kSlowest) / kMega) return 0;
   uint64_t oscillator = reference * ((pll.dividers >> 4 & 0xfff) + 2) / ((pll.dividers & 0xf) + 1);
@@ -95,7 +95,7 @@ uint32_t Dsi::read(uint32_t offset, unsigned) {
 }
 
 void Dsi::write(uint32_t offset, unsigned width, uint32_t value) {
-  if (width != 4 || offset % 4) return violation("its registers are written as whole words only", offset);
+  if (width != 4 || offset % 4) return violation("its registers must be written as whole words", offset);
   if (offset / 4 >= state.registers.size() || offset == kIdentification || offset == kPhyStatus) return;
   if (is_set_up_while_off(offset) && (reg(kPower) & kPowered))
     return violation("its mode and timings can be set only while it is switched off", offset);
@@ -109,7 +109,7 @@ void Dsi::write(uint32_t offset, unsigned width, uint32_t value) {
   state.registers[offset / 4] = value;
 }
 
-// A message that can't leave is lost, as on the chip.
+// A message that can't be sent is lost, as on the chip.
 void Dsi::send(uint32_t header) {
   std::vector<uint8_t> message = std::exchange(state.payload, {});
   bool low_power = (reg(kCommandMode) & kLowPowerMessages) == kLowPowerMessages;
@@ -118,7 +118,7 @@ void Dsi::send(uint32_t header) {
 
   enum Type : uint8_t { kShort = 0x05, kShortWithParameter = 0x15, kLong = 0x39 };
   uint8_t first = uint8_t(header >> 8), second = uint8_t(header >> 16);
-  if (header >> 6 & 3) return;  // for another one on the same link
+  if (header >> 6 & 3) return;  // for another receiver on the same link
   switch (header & 0x3f) {
     case kShort: message = {first}; break;
     case kShortWithParameter: message = {first, second}; break;
@@ -151,9 +151,9 @@ std::string Dsi::wrong_timing(const VideoStream &stream) const {
   const auto &[columns, lines, pixel_clock, picture] = stream;
   if (reg(kPacketSize) != columns.active || reg(kActiveLines) != lines.active || reg(kSyncLines) != lines.sync ||
       reg(kBackLines) != lines.back || reg(kFrontLines) != lines.front())
-    return "the DSI host expects another picture than the display controller sends";
+    return "the DSI host is set to other timings than the display controller";
   double byte_clock = double(bits_per_second()) / 8, line_time = double(columns.total) / double(pixel_clock);
-  if (differ(reg(kLineTime) / byte_clock, line_time)) return "the lines take another time on the DSI link";
+  if (differ(reg(kLineTime) / byte_clock, line_time)) return "the DSI host is set to a wrong line time";
   constexpr double kBytesPerPixel = 3;
   if (columns.active * kBytesPerPixel / state.panel->shape->lanes / byte_clock > line_time)
     return "the DSI link is too slow for the picture";

@@ -15,7 +15,7 @@ namespace tarn::simboard {
 struct DsiState {
   std::array<uint32_t, 0x440 / 4> registers{};
   std::vector<uint8_t> payload;  // of the next long message
-  // What the PLL took over at the last update.
+  // The settings that the PLL took over at its last update.
   struct Pll {
     uint32_t ranges = 0, dividers = 0, output = 0;
   } pll;
@@ -34,7 +34,7 @@ class Dsi : public StatefulPeripheral<DsiState> {
 
   void connect(const DsiPanelShape &panel) { state.panel.emplace(panel); }
   const DsiPanel &state_of_panel() const { return *state.panel; }
-  // By its supply or its reset line.
+  // Called when the panel's supply changes, or its reset ends.
   void reset_panel() {
     if (state.panel) state.panel->reset(clock_.now());
   }

@@ -20,7 +20,7 @@ enum Register : uint32_t {
   kBus = 0x20,
   kReload = 0x24,
   kBackground = 0x2c,
-  kLayer = 0x100,  // from here on shadowed
+  kLayer = 0x100,  // from here on, writes take effect at a reload
   kLayerControl = 0x10c,
   kWindowColumns = 0x110,
   kWindowLines = 0x114,
@@ -33,7 +33,7 @@ enum Register : uint32_t {
   kEnd = 0x200,
 };
 
-constexpr uint32_t kBusWidth = 3 << 4;  // 64 bits, as a power of 2 above 8
+constexpr uint32_t kBusWidth = 3 << 4;  // the field contains 3: the bus has 8 << 3 = 64 bits
 
 struct Pixel {
   Rgb colour;
@@ -44,7 +44,7 @@ Pixel split(uint32_t word, int red, int green, int blue, int alpha) {
   return {{uint8_t(word >> red), uint8_t(word >> green), uint8_t(word >> blue)}, alpha < 0 ? 255 : word >> alpha & 255};
 }
 
-// The top bits fill what a narrow colour lacks, so that the brightest remains the brightest.
+// Repeats the highest bits of a narrow colour in the missing low ones, so that full brightness stays full brightness.
 Pixel widen(uint32_t word, int red, int blue) {
   auto five = [&](int shift) { return uint8_t((word >> shift & 31) << 3 | (word >> shift & 31) >> 2); };
   uint32_t green = word >> 5 & 63;
@@ -75,10 +75,10 @@ uint32_t Ltdc::read(uint32_t offset, unsigned) {
 }
 
 void Ltdc::write(uint32_t offset, unsigned width, uint32_t value) {
-  if (width != 4 || offset % 4) return violation("its registers are written as whole words only", offset);
+  if (width != 4 || offset % 4) return violation("its registers must be written as whole words", offset);
   if (offset >= kEnd || offset == kIdentification || offset == kBus) return;
   if (offset >= kLayer && !firewall_.grants(kLayerFirewallId, true))
-    return violation("a layer's register is used although the firewall gives it to somebody else", offset);
+    return violation("a layer's register is used although the firewall doesn't grant it to the loader", offset);
   if (offset == kReload) {
     if (value & 3) state.shown = state.written;
     return;
@@ -92,7 +92,7 @@ std::expected<VideoStream, std::string> Ltdc::output(uint64_t pixel_clock) const
   const auto &regs = state.shown;
   if (!(regs[kControl / 4] & 1)) return fault("is off");
   if (!pixel_clock) return fault("has no pixel clock");
-  if (regs[kControl / 4] & 4) return fault("turns its picture, which this model can't");
+  if (regs[kControl / 4] & 4) return fault("rotates its picture, which this model doesn't support");
 
   // Each register counts from the start of the line or picture to the end of its part, less one.
   auto direction = [&](unsigned shift) {
@@ -112,7 +112,7 @@ std::expected<VideoStream, std::string> Ltdc::output(uint64_t pixel_clock) const
   return stream;
 }
 
-// From one line to the next; negative when the picture is turned.
+// Bytes from one line to the next; negative if the picture is read upwards.
 int Ltdc::pitch() const { return int32_t(state.shown[kBufferLine / 4] << 3) >> 19; }
 
 std::vector<MemoryRange> Ltdc::memory_in_use() const {
@@ -125,7 +125,7 @@ std::vector<MemoryRange> Ltdc::memory_in_use() const {
 
 std::string Ltdc::draw_layer(VideoStream &stream) const {
   const auto &regs = state.shown;
-  if (regs[kLayerControl / 4] & ~1u) return "mirrors its layer, which this model can't";
+  if (regs[kLayerControl / 4] & ~1u) return "mirrors its layer, which this model doesn't support";
   auto first = [&](uint32_t window) { return int(regs[window / 4] & 0xfff); };
   auto size = [&](uint32_t window) { return int(regs[window / 4] >> 16 & 0xfff) - first(window) + 1; };
   int x0 = first(kWindowColumns) - int(stream.columns.sync + stream.columns.back);
@@ -150,7 +150,7 @@ std::string Ltdc::draw_layer(VideoStream &stream) const {
   std::vector<std::byte> line(columns * format.bytes);
   for (int y = 0; y < lines; y++) {
     uint64_t address = uint64_t(int64_t(regs[kBufferAddress / 4]) + int64_t(y) * pitch());
-    if (!bus_.scan(address, line)) return "reads where no memory is";
+    if (!bus_.scan(address, line)) return "reads from an address where there is no memory";
     for (int x = 0; x < columns; x++) {
       uint32_t word = 0;
       for (unsigned i = 0; i < format.bytes; i++) word |= uint32_t(line[x * format.bytes + i]) << 8 * i;

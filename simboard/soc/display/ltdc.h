@@ -12,7 +12,7 @@
 
 namespace tarn::simboard {
 
-// What leaves the controller: a picture, and the pauses around it in pixels and lines.
+// The controller's output: a picture, and the blanking around it in pixels and lines.
 struct VideoStream {
   struct Direction {
     unsigned sync, back, active, total;
@@ -30,7 +30,7 @@ struct LtdcState {
 
 class Ltdc : public StatefulPeripheral<LtdcState> {
  public:
-  static constexpr unsigned kLayerFirewallId = 120;  // of the layer's registers; the others go by the block's own
+  static constexpr unsigned kLayerFirewallId = 120;  // for the layer's registers; the others have the block's own ID
 
   Ltdc(const Bus &bus, const Rifsc &firewall)
       : StatefulPeripheral("ltdc", 0x48010000, 0x1000), bus_(bus), firewall_(firewall) {}
@@ -42,7 +42,7 @@ class Ltdc : public StatefulPeripheral<LtdcState> {
 
   std::vector<MemoryRange> memory_in_use() const override;
 
-  // Or the reason why nothing comes out.
+  // Returns the reason if there is no output.
   std::expected<VideoStream, std::string> output(uint64_t pixel_clock) const;
 
  private:

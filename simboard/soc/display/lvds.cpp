@@ -7,14 +7,14 @@ namespace {
 
 enum Register : uint32_t {
   kControl = 0x00,
-  kSlots = 0x04,  // two words for each lane: the clock's, then those of the data
+  kSlots = 0x04,  // two words for each lane: first the clock's lane, then the data lanes
   kFirstLink = 0x2c,
   kFirstPhy = 0x1000,
   kSecondPhy = 0x1100,
   kPhyEnable = 0x11b0,
 };
 
-// Of a PHY, behind its base.
+// Offsets from a PHY's base.
 enum PhyRegister : uint32_t {
   kLanes = 0x00,
   kPllControl = 0xc0,
@@ -24,7 +24,7 @@ enum PhyRegister : uint32_t {
   kBias = 0xe8,
 };
 
-// The numbers that the transmitter has for what a slot can carry: 0 to 7 red, then green, blue, and others.
+// The transmitter's codes for the bit in a slot: 0 to 7 are those of red, followed by green, blue and others.
 constexpr uint8_t kGreen = 8, kBlue = 16, kHSync = 24, kVSync = 25, kEnable = 26, kControlBit = 27, kOne = 30,
                   kZero = 31;
 constexpr unsigned kDataLanes = 4, kSlotsPerLane = 7, kClockOutput = 4;
@@ -35,7 +35,7 @@ constexpr BitMap kVesa = {
     {kEnable, kVSync, kHSync, kBlue + 5, kBlue + 4, kBlue + 3, kBlue + 2},
     {kControlBit, kBlue + 7, kBlue + 6, kGreen + 7, kGreen + 6, 7, 6},
 };
-// The upper bits of each colour go first, so that a panel with 18 bits does without the last lane.
+// The upper bits of each colour are on the first lanes, so that a panel with 18-bit colour doesn't need the last one.
 constexpr BitMap kJeida = {
     {kGreen + 2, 7, 6, 5, 4, 3, 2},
     {kBlue + 3, kBlue + 2, kGreen + 7, kGreen + 6, kGreen + 5, kGreen + 4, kGreen + 3},
@@ -66,7 +66,7 @@ uint32_t Lvds::read(uint32_t offset, unsigned) {
 }
 
 void Lvds::write(uint32_t offset, unsigned width, uint32_t value) {
-  if (width != 4 || offset % 4) return violation("its registers are written as whole words only", offset);
+  if (width != 4 || offset % 4) return violation("its registers must be written as whole words", offset);
   if (offset / 4 < state.registers.size()) state.registers[offset / 4] = value;
 }
 
@@ -82,13 +82,14 @@ std::string Lvds::fault(const VideoStream &stream) const {
   constexpr uint32_t kOn = 1, kTwoLinks = 1 << 5;
   if (!(reg(kControl) & kOn) || !(reg(kPhyEnable) & 1) || !(reg(uint32_t{kFirstPhy} + kBias) & 1))
     return "the LVDS transmitter is off";
-  if (reg(kControl) & kTwoLinks) return "half of the pixels leave on a link that the panel doesn't have";
+  if (reg(kControl) & kTwoLinks) return "half of the pixels are sent on a second link, which the panel doesn't have";
   constexpr unsigned kFewest = 50, kMost = 75;
   uint64_t pictures_per_second = stream.pixel_clock / (uint64_t{stream.columns.total} * stream.lines.total);
-  if (pictures_per_second < kFewest || pictures_per_second > kMost) return "the panel can't follow the pixels' clock";
+  if (pictures_per_second < kFewest || pictures_per_second > kMost)
+    return "the pixel clock is too fast or too slow for the panel";
   for (unsigned slot = 0; slot < kSlotsPerLane; slot++)
     if (sent_bit(kClockOutput, slot) != kClockPattern[slot]) return "the LVDS link has no clock";
-  if (sent_bit(2, 0) != kEnable) return "the panel can't tell pixels from pauses";
+  if (sent_bit(2, 0) != kEnable) return "the LVDS link doesn't send the data-enable signal where the panel expects it";
   return {};
 }
 

@@ -1,6 +1,6 @@
-// The LVDS transmitter: it clocks out seven bits for each pixel on each of four data lanes. Which bit of the colours
-// goes where is up to its registers, and must suit the panel. Bits and pixels keep step only because the display
-// controller follows the clock of the first link.
+// The LVDS transmitter: for each pixel, it sends seven bits on each of four data lanes. Its registers select what each
+// of these bits carries, which must match the panel. It has no buffer, so the display controller must run from the
+// clock of the first link.
 #pragma once
 
 #include <array>
@@ -25,7 +25,7 @@ class Lvds : public StatefulPeripheral<LvdsState> {
   void reset_line() override { state = {}; }
 
   uint64_t pixel_clock() const;
-  // Why nothing usable leaves on the first link; empty when it does.
+  // Why the panel can't use the output of the first link; empty if it can.
   std::string fault(const VideoStream &stream) const;
   // The picture as a panel decodes it.
   enum class BitOrder { kVesa, kJeida };

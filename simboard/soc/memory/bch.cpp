@@ -8,7 +8,7 @@ namespace tarn::simboard {
 
 namespace {
 
-// The field of the symbols: powers of its generating element, and their logarithms.
+// The finite field of the code's symbols: powers of its generator, and logarithms.
 constexpr unsigned kOrder = 8191;
 
 struct Field {
@@ -39,7 +39,8 @@ Polynomial times_root(const Polynomial &polynomial, unsigned root) {
   return result;
 }
 
-// The shortest recurrence that produces the syndromes (Berlekamp and Massey); its roots tell the places of the errors.
+// Finds the shortest recurrence that produces the syndromes (Berlekamp-Massey algorithm). Its roots give the positions
+// of the errors.
 Polynomial error_locator(std::span<const unsigned> syndromes) {
   Polynomial locator{1}, previous{1};
   unsigned length = 0, gap = 1, previous_discrepancy = 1;
@@ -85,7 +86,7 @@ BchCode::BchCode(unsigned strength) : strength_(strength) {
   }
 }
 
-// Bits enter as they are counted: the lowest of each byte first.
+// Divides the sector's bits, the lowest of each byte first, by the generator polynomial, and returns the remainder.
 BchCode::Remainder BchCode::divide(std::span<const uint8_t> sector) const {
   const Remainder mask = (Remainder(1) << parity_bits_) - 1;
   auto mirrored = [](unsigned byte) {

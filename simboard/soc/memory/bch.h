@@ -18,11 +18,12 @@ class BchCode {
 
   size_t parity_bytes() const { return (parity_bits_ + 7) / 8; }
   std::vector<uint8_t> parity(std::span<const uint8_t> sector) const;
-  // Which bits are wrong, counted from the sector's first one into the parity; nullopt when there are too many.
+  // The positions of the wrong bits, counted from the start of the sector on into the parity; nullopt if there are too
+  // many to correct.
   std::optional<std::vector<unsigned>> errors(std::span<const uint8_t> sector, std::span<const uint8_t> parity) const;
 
  private:
-  using Remainder = unsigned __int128;  // a polynomial's coefficients; the highest one leads
+  using Remainder = unsigned __int128;  // a polynomial; bit i is the coefficient of x^i
 
   Remainder divide(std::span<const uint8_t> sector) const;
   unsigned evaluate(Remainder remainder, unsigned power) const;

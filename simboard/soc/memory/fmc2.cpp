@@ -25,7 +25,7 @@ enum Offset : uint32_t {
   kBchDecoding = 0x27c,
   kBchPlaces = 0x280,
   kSecure = 0x300,
-  kCompartments = 0x30c,  // then the semaphore; 8 bytes for each resource
+  kCompartments = 0x30c,  // 8 bytes for each resource: its access rules, then its semaphore
 };
 constexpr unsigned kResources = 6, kNandResource = 5;
 
@@ -37,7 +37,7 @@ constexpr uint32_t kFifoEmpty = 1 << 6;
 constexpr uint32_t kParityReady = 1 << 4, kDecoded = 1 << 1;
 constexpr uint32_t kUncorrectable = 1 << 0, kErrorsFound = 1 << 1;
 
-// Whose access rules cover a register; nullopt where there is nothing to write.
+// The resource whose access rules cover a register; nullopt if the register can't be written.
 std::optional<unsigned> resource_of(uint32_t offset) {
   constexpr uint32_t kWriteTimings = 0x104;
   if (offset < 0x20) return 1 + offset / 8;
@@ -53,8 +53,8 @@ const BchCode &bch_code(bool strong) {
   return strong ? kStrong : kWeak;
 }
 
-// Two parities for each bit of a place in the sector, three of the bit's number and nine of the byte's: over the places
-// where it is 0, and where it is 1.
+// The position of a data bit has 12 bits: three for the bit in its byte, nine for the byte in the sector. For each of
+// these, the code has two parities: of the data bits where it is 0, and of those where it is 1.
 uint32_t hamming_code(std::span<const uint8_t> sector) {
   uint32_t code = 0;
   for (unsigned byte = 0; byte < sector.size(); byte++)
@@ -115,7 +115,8 @@ uint32_t Fmc2::reg(uint32_t offset) const {
   return found == state.registers.end() ? 0 : found->second;
 }
 
-// Of the configuration (0), the four banks and the NAND controller.
+// Whether the loader may use a resource: the configuration (0), one of the four banks (1 to 4) or the NAND controller
+// (5).
 bool Fmc2::grants(unsigned resource) const {
   constexpr uint32_t kLoader = 1;
   uint32_t rules = reg(kCompartments + 8 * resource), semaphore = reg(kCompartments + 8 * resource + 4);
@@ -137,7 +138,7 @@ void Fmc2::write(uint32_t offset, unsigned width, uint32_t value) {
   }
   auto resource = resource_of(offset);
   if (!resource) return;
-  if (!grants(*resource)) return violation("a register is written that belongs to somebody else", offset);
+  if (!grants(*resource)) return violation("a register is written that the loader may not use", offset);
 
   value = RegisterBlock::merge(reg(offset & ~3u), offset, width, value);
   switch (offset) {
@@ -183,13 +184,13 @@ RawNand *Fmc2::begin_access(unsigned chip_select, const char *what) {
     return nullptr;
   }
   if (!grants(kNandResource)) {
-    violation(std::string(what) + " although the NAND chips belong to somebody else");
+    violation(std::string(what) + " although the loader may not use the NAND chips");
     return nullptr;
   }
   return chips_.at(chip_select).get();
 }
 
-// The ready line of the chip holds up the bus, and the processor with it.
+// While the chip is busy, its ready line stalls the bus, and the processor with it.
 void Fmc2::wait_for_chip(const RawNand &chip) {
   Nanoseconds now = clock_.now();
   const bool will_be_ready = chip.ready_at() != kForever;

@@ -18,7 +18,7 @@ namespace tarn::simboard {
 struct Fmc2State {
   std::map<uint32_t, uint32_t> registers;  // by offset; absent means 0
 
-  // The sector that passes the ECC engine.
+  // The part of a sector that has passed the ECC engine so far.
   std::vector<uint8_t> sector;
 };
 
@@ -37,7 +37,7 @@ class Fmc2 : public StatefulPeripheral<Fmc2State> {
 
   uint32_t read(uint32_t offset, unsigned width) override;
   void write(uint32_t offset, unsigned width, uint32_t value) override;
-  // By the secure firmware, which may give away every part of the controller.
+  // Called for the secure firmware, which decides who may use each part of the controller.
   void preset(uint32_t offset, uint32_t value) override { state.registers[offset & ~3u] = value; }
   void reset(Reset kind) override;
   void reset_line() override;
@@ -47,7 +47,7 @@ class Fmc2 : public StatefulPeripheral<Fmc2State> {
   // The ECC engine never gets ready, as if its sector were not complete.
   void stall_engine(bool stalled) { engine_stalled_ = stalled; }
 
-  // What goes on at the chips' windows.
+  // Accesses to the chips' windows.
   uint32_t read_data(unsigned chip_select, unsigned width);
   void write_data(unsigned chip_select, unsigned width, uint32_t value);
   void write_command(unsigned chip_select, uint8_t opcode);
@@ -72,7 +72,7 @@ class Fmc2 : public StatefulPeripheral<Fmc2State> {
   bool engine_stalled_ = false;
 };
 
-// Where the processor reaches the chips.
+// The addresses through which the processor accesses the chips.
 class NandWindow : public StatefulPeripheral<std::tuple<>> {
  public:
   static constexpr uint64_t kBase = 0x78000000;

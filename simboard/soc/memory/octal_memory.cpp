@@ -60,7 +60,7 @@ bool OctalInterface::catches_data(bool dtr) const {
   return on && !(state.device1 & kBypassDelay) && tap >= eye.first && tap <= eye.last;
 }
 
-// With both edges in use, commands need their clock in the middle of each bit.
+// When both clock edges transfer data, they must be in the middle of each bit that is sent.
 bool OctalInterface::sends_right(bool dtr) const {
   if (!dtr) return true;
   if (state.device2 & 0xff) return state.timing & kHoldQuarterClock;
@@ -68,7 +68,7 @@ bool OctalInterface::sends_right(bool dtr) const {
   return frequency() <= kFastest || (tap >= eyes.send.first && tap <= eyes.send.last);
 }
 
-// What a HyperFlash wants: everything on eight lines and both edges, four bytes of address, time to answer.
+// A HyperFlash needs eight lines and both clock edges in all phases, four bytes of address, and time to answer.
 bool OctalInterface::hyperbus_settings_fit() const {
   constexpr uint32_t kCommunicationOfHyperbus = 0x2c003c00, kWriteWithoutLatency = 1 << 1;
   Nanoseconds access = Nanoseconds(state.latency >> 8 & 0xff) * kSecond / frequency();
@@ -113,7 +113,7 @@ void OctalInterface::start() {
   }
   if (is_hyperbus()) {
     state.unanswered = !hyperflash_ || !hyperbus_settings_fit() || !sends_right(true);
-    if (mode() == kIndirectWrite) state.unanswered = false;  // nobody tells that a command got lost
+    if (mode() == kIndirectWrite) state.unanswered = false;  // the controller doesn't notice that a write got lost
     return;
   }
   bool reached = send_command(state.address);
@@ -156,7 +156,7 @@ void OctalInterface::push(uint32_t value, unsigned width) {
   finish(kComplete);
 }
 
-// Chips with eight lines and both edges may send the upper byte of two first.
+// With eight lines and both clock edges, some chips transfer the two bytes of each 16-bit word in swapped order.
 bool OctalInterface::swaps_bytes() const {
   return (state.device1 >> 24 & 7) == 1 && is_dtr(state.communication, kDataPhase);
 }
@@ -181,7 +181,7 @@ void OctalInterface::receive(std::span<std::byte> bytes) {
   }
 }
 
-// The next bytes of the data phase, as they are caught.
+// Receives the next bytes of the data phase. They are corrupted if the delay block has wrong settings.
 void OctalInterface::fetch(std::span<std::byte> bytes) {
   receive(bytes);
   if (catches_data(is_dtr(state.communication, kDataPhase))) return;
@@ -269,7 +269,7 @@ uint32_t OctalInterface::read(uint32_t offset, unsigned width) {
 
 void OctalInterface::write(uint32_t offset, unsigned width, uint32_t value) {
   if (offset == kData) return push(value, width);
-  if (width != 4) return violation("its registers are written as whole words only", offset);
+  if (width != 4) return violation("its registers must be written as whole words", offset);
   if (offset == kClear) {
     state.flags &= ~value;
     return;
@@ -297,7 +297,7 @@ void OctalInterface::write(uint32_t offset, unsigned width, uint32_t value) {
   written(offset);
 }
 
-// A command starts with the last register that it needs.
+// A command starts when the last register that it needs is written.
 void OctalInterface::written(uint32_t offset) {
   bool has_address = width_code(state.communication, kAddressPhase);
   if (offset == (has_address ? kAddress : kInstruction)) start();

@@ -1,7 +1,8 @@
 // The SoC's two interfaces for octal memories. Each drives two SPI chips or a HyperFlash, by single commands or mapped
-// into the address space; the manager ties them to their pins and to the common window.
+// into the address space. The manager connects them to their pins; the system controller divides the common window
+// between them.
 //
-// Above 50 MHz data is only caught right when the delay block of the interface is set well.
+// Above 50 MHz, data is received correctly only with the right settings of the interface's delay block.
 #pragma once
 
 #include <array>
@@ -25,13 +26,13 @@ struct OctalInterfaceState {
   uint32_t bytes_left = 0;               // of the running command's data
   std::vector<std::byte> out;            // collected until the command is complete
   bool unanswered = false;               // no data will come
-  std::optional<std::byte> second_byte;  // of two that came with one clock, not taken yet
-  std::optional<uint64_t> mapped_next;   // what the chip would give without another command
+  std::optional<std::byte> second_byte;  // of two received in one clock cycle; not read yet
+  std::optional<uint64_t> mapped_next;   // where the chip goes on reading without a new command
 };
 
 class OctalInterface : public StatefulPeripheral<OctalInterfaceState> {
  public:
-  // The settings of the delay block with which data is caught right, both ends included.
+  // The range of delay block settings that work, both ends included.
   struct Eye {
     int first, last;
   };
@@ -53,7 +54,7 @@ class OctalInterface : public StatefulPeripheral<OctalInterfaceState> {
   HyperFlash *hyperflash() const { return hyperflash_.get(); }
 
   Eyes eyes;
-  // Where the next data phases end: no more comes, or the controller reports an error.
+  // The controller never gets ready for the data of the next `count` commands.
   void stall_commands(unsigned count) { stalled_ = count; }
 
   bool is_enabled() const { return state.control & 1; }
@@ -65,7 +66,7 @@ class OctalInterface : public StatefulPeripheral<OctalInterfaceState> {
   std::any save() const override;
   void restore(const std::any &saved) override;
 
-  // A load from the window; nothing when it is not open.
+  // A load from the window; returns nothing if this interface doesn't map the offset.
   std::optional<uint32_t> read_mapped(uint32_t offset, unsigned width);
 
  private:
@@ -110,7 +111,7 @@ class OctalWindow : public Peripheral {
       : Peripheral("octal memory window", kBase, kSize), syscfg_(syscfg), interfaces_{&first, &second} {}
 
   uint32_t read(uint32_t offset, unsigned width) override;
-  void write(uint32_t, unsigned, uint32_t) override {}  // nothing of it reaches a chip
+  void write(uint32_t, unsigned, uint32_t) override {}  // stores don't reach the chips
   void reset(Reset) override {}
   std::any save() const override { return {}; }
   void restore(const std::any &) override {}

@@ -72,7 +72,7 @@ void Sdmmc::look_after_card() {
 void Sdmmc::reset(Reset kind) {
   state = {};
   if (!card_) return;
-  // The card's supply is not the controller's: it only goes with the board's, or when the controller cuts it.
+  // The card keeps its power during a reset, unless the whole board was off.
   if (kind == Reset::kPowerOn) card_->set_powered(false);
   card_->set_powered(true);
 }
@@ -153,7 +153,7 @@ void Sdmmc::write(uint32_t offset, unsigned width, uint32_t value) {
       if (data_settings) state.dma_control = value & 7;
       break;
     case kDmaBase:
-      if (value & 3) return violation("the DMA buffer does not begin at a whole word", offset);
+      if (value & 3) return violation("the DMA buffer is not aligned to 4 bytes", offset);
       state.dma_base = value;
       break;
   }
@@ -170,8 +170,9 @@ void Sdmmc::set_power(uint32_t value) {
 
 void Sdmmc::start_command(uint32_t value) {
   bool was_enabled = state.command & kEnable;
-  if (value & kEnable && was_enabled) return violation("a command while the last one is still enabled", kCommand);
-  if (value & kEnable && !is_on()) return violation("a command without power for the card", kCommand);
+  if (value & kEnable && was_enabled)
+    return violation("a command is started while the last one is still enabled", kCommand);
+  if (value & kEnable && !is_on()) return violation("a command is started without power for the card", kCommand);
   state.command = value;
   if (!(value & kEnable)) return;
 
@@ -207,8 +208,8 @@ void Sdmmc::start_command(uint32_t value) {
 
 void Sdmmc::start_data() {
   if (!state.data_length || state.data_length % block_size(state.data_control))
-    return violation("the data are no whole number of blocks", kDataLength);
-  if (!(state.dma_control & 1)) return violation("nobody moves the data", kDmaControl);
+    return violation("the data length is not a multiple of the block size", kDataLength);
+  if (!(state.dma_control & 1)) return violation("a data transfer is started with the DMA off", kDmaControl);
   state.data_running = true;
   state.data_count = state.data_length;
   state.timeout_starts = state.command_ends;
@@ -217,7 +218,7 @@ void Sdmmc::start_data() {
   state.data_ends = state.command_ends + card_clocks(uint64_t(state.data_length) * 8 / (bus.width * (bus.ddr ? 2 : 1)));
 }
 
-// Moves as much as the card and the memory take; what is left stays in the counter.
+// Moves as much as the card and the memory accept; what is left stays in the counter.
 void Sdmmc::move_data() {
   constexpr size_t kPart = 1 << 20;
   const bool from_card = state.data_control & kFromCard;
@@ -264,11 +265,12 @@ void Sdmmc::finish_data() {
   state.data_ends = ~Nanoseconds(0);
   clock_.end_of_wait();
   move_data();
-  // With bytes outstanding the state machine stays where it is until a stop command ends it.
+  // If bytes are outstanding, the data phase stays active until a stop command ends it.
   if (!state.data_count) state.data_running = false;
 }
 
-// Things happen when their time has come; the firmware cannot tell that they are done when it looks.
+// Does what is due by now. It is called at each register access, so the firmware can't tell that nothing happens in
+// between.
 void Sdmmc::bring_up_to_date() {
   if (state.command_running && clock_.now() >= state.command_ends) {
     state.command_running = false;

@@ -1,5 +1,5 @@
-// An SD/MMC host controller of the SoC with what is in its slot. Commands and data take the time that the card's clock
-// gives them; data moves by the controller's own DMA.
+// An SD/MMC host controller of the SoC, and the card in its slot. Commands and data take as long as they would at the
+// card's clock frequency. The controller transfers data by its own DMA.
 #pragma once
 
 #include <functional>
@@ -19,13 +19,13 @@ struct SdmmcState {
   uint32_t dma_control = 0, dma_base = 0;
   std::array<uint32_t, 4> response{};
 
-  // The command on its way: what will be known about it, and when.
+  // The running command: its result, and when that becomes visible.
   bool command_running = false;
   Nanoseconds command_ends = 0;
   uint32_t command_result = 0;
   std::array<uint32_t, 4> coming_response{};
 
-  bool waits_for_card = false;  // behind a response, until the card is ready again
+  bool waits_for_card = false;  // after a response, until the card is no longer busy
   bool data_running = false, data_stalled = false;
   Nanoseconds data_ends = 0, timeout_starts = 0;
 };

@@ -109,12 +109,12 @@ bool EthernetMac::clock_runs(unsigned bit) const {
   return rcc_.bit(wiring ? wiring->rcc_register : kClockRegister, bit);
 }
 
-// It comes from the transceiver through the pins that the system controller connects.
+// The receive clock comes from the transceiver, through pins that the system controller must connect.
 bool EthernetMac::has_receive_clock() const {
   return clock_runs(kReceiveClock) && (syscfg_.read(kInterfaceRegister, 4) & kInterfaceMask) == kRgmii;
 }
 
-// Speed and duplex of the MAC must be those of the link, and the edges of clock and data must meet.
+// Speed and duplex of the MAC must be those of the link, and the transceiver must delay the clocks to match the data.
 bool EthernetMac::passes_frames() const {
   EthernetPhy::Link link = state.phy.link(clock_.now());
   uint32_t configuration = reg(kMacConfiguration);
@@ -148,7 +148,7 @@ uint32_t EthernetMac::read(uint32_t offset, unsigned) {
 }
 
 void EthernetMac::write(uint32_t offset, unsigned width, uint32_t value) {
-  if (width != 4) return violation("its registers take whole words only", offset);
+  if (width != 4) return violation("its registers must be written as whole words", offset);
   attend();
   if (state.resetting) return violation("written while its reset is not over", offset);
   switch (offset) {
@@ -183,11 +183,12 @@ void EthernetMac::write_running(uint32_t offset, uint32_t value) {
     return violation("the distance of the descriptors is changed while the DMA works on them", offset);
   if ((offset == kTransmitList || offset == kReceiveList || offset == kTransmitTail || offset == kReceiveTail) &&
       value % kBusWidth)
-    return violation("a descriptor does not begin at a whole bus word", offset);
+    return violation("a descriptor is not aligned to a bus word", offset);
   if ((offset == kTransmitListHigh || offset == kReceiveListHigh) && value)
-    return violation("there is no memory for descriptors that high", offset);
+    return violation("there is no memory at such a high descriptor address", offset);
   if (offset == kMacConfiguration && value & ~reg(offset) & kReceiverOn && network_)
-    while (network_->receive(clock_.now())) continue;  // nobody listened
+    // Frames that arrived while the receiver was off are lost.
+    while (network_->receive(clock_.now())) continue;
   state.registers[offset] = value;
   switch (offset) {
     case kTransmitList: state.transmit_next = value; break;
@@ -210,7 +211,8 @@ void EthernetMac::mdio(uint32_t command) {
     state.registers[kMdioAddress] = command;
     return;
   }
-  if (now < state.mdio_busy_until) return violation("a transfer to the transceiver while one is running", kMdioAddress);
+  if (now < state.mdio_busy_until)
+    return violation("a transfer to the transceiver is started while another one is running", kMdioAddress);
   state.registers[kMdioAddress] = command & ~kMdioBusy;
   state.mdio_busy_until = now + kMdioTime;
   unsigned phy = command >> 21 & 0x1f, number = command >> 16 & 0x1f;
@@ -271,7 +273,7 @@ bool EthernetMac::accepts(const Frame &frame) const {
   return !memcmp(to, &low, 4) && !memcmp(to + 4, &high, 2);
 }
 
-// From the wire into the queue, and from there into memory as far as there are descriptors.
+// Moves frames from the network into the queue, and from there into memory as long as there are descriptors.
 void EthernetMac::receive() {
   const Nanoseconds now = clock_.now();
   bool takes_frames = listens() && (reg(kReceiveQueueControl0) & 3) && passes_frames();
@@ -304,12 +306,12 @@ bool EthernetMac::store(const Frame &received) {
     violation("its receive buffers have no size");
     return false;
   }
-  // A frame that is longer than a buffer goes on in the next one. All of them must be there.
+  // A frame that is longer than a buffer continues in the next one. Descriptors for the whole frame must be available.
   std::vector<std::pair<uint32_t, Descriptor>> parts;
   uint32_t at = state.receive_next;
   for (size_t covered = 0; covered < frame.size(); covered += room) {
     Descriptor descriptor;
-    if (at == reg(kReceiveTail)) {  // what lies there is not looked at
+    if (at == reg(kReceiveTail)) {  // the descriptor at the tail is not used
       state.receive_suspended = true;
       return false;
     }

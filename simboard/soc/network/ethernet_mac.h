@@ -1,5 +1,6 @@
-// The Ethernet controller: MAC, queues, and one DMA channel with a descriptor ring for each direction. Its transceiver
-// hangs on its management bus, and gives it the clock without which not even its reset ends.
+// The Ethernet controller: MAC, queues, and one DMA channel with a descriptor ring for each direction. It controls the
+// transceiver through the management bus. The transceiver provides the receive clock, without which a reset of the
+// controller never finishes.
 #pragma once
 
 #include <deque>
@@ -23,7 +24,7 @@ struct EthernetMacState {
   // The transfer on the management bus.
   Nanoseconds mdio_busy_until = 0;
   uint16_t mdio_result = 0;
-  // Where the DMA stands in its rings.
+  // The next descriptors in the DMA's rings.
   uint32_t transmit_next = 0, receive_next = 0;
   bool receive_suspended = false;
   std::deque<Frame> fifo;  // received, not yet in memory
@@ -32,17 +33,17 @@ struct EthernetMacState {
 
 class EthernetMac : public StatefulPeripheral<EthernetMacState> {
  public:
-  // The bits of the system controller that connect it to its pins.
+  // The system controller's setting for the interface to the transceiver, and its value for RGMII.
   static constexpr uint32_t kInterfaceRegister = 0x3000, kInterfaceMask = 0x70, kRgmii = 0x10;
 
   EthernetMac(std::string name, uint64_t base, Clock &clock, Bus &bus, const Rcc &rcc, Syscfg &syscfg)
       : StatefulPeripheral(std::move(name), base, 0x10000), clock_(clock), bus_(bus), rcc_(rcc), syscfg_(syscfg) {}
 
-  // What the port is plugged into. It stays with saved states, but what was on its way is lost.
+  // Connects the port to a network. Saved states include the network, but not the frames on their way.
   void plug_into(std::shared_ptr<Network> network);
   EthernetPhy &phy() { return state.phy; }
   bool listens() const;    // the receiver is on
-  bool is_in_use() const;  // it is, or the firmware works with the transceiver
+  bool is_in_use() const;  // the receiver is on, or the firmware uses the transceiver
 
   uint32_t read(uint32_t offset, unsigned width) override;
   void write(uint32_t offset, unsigned width, uint32_t value) override;
@@ -52,7 +53,7 @@ class EthernetMac : public StatefulPeripheral<EthernetMacState> {
   std::any save() const override;
   void restore(const std::any &saved) override;
 
-  // Takes in what has arrived; returns when to look again.
+  // Receives the frames that have arrived; returns when to call this again.
   Nanoseconds attend();
 
  private:

@@ -1,4 +1,4 @@
-// The fuses of a module as it leaves the factory.
+// See bsec.h. The fuses of a module as it leaves the factory, and the image of all fuses for host tools.
 #include "simboard/soc/system/bsec.h"
 
 #include <cstring>

@@ -64,16 +64,17 @@ class Bsec : public StatefulPeripheral<BsecState> {
   }
   bool is_locked(uint64_t word) const { return state.locked[word / 32] >> (word % 32) & 1; }
 
-  // All words at once, as host tools exchange them with the secure firmware: a head, then each word with its state.
+  // All words at once, as host tools exchange them with the secure firmware: a header, then each word with its state.
   static constexpr size_t kImageHead = 8, kImageSize = kImageHead + 8 * kWords;
   std::vector<std::byte> image() const;
-  // Burns and locks what is set in it. False, and nothing is done, when one of the words can't take it.
+  // Burns and locks what is set in the image. Returns false, and changes nothing, if the size is wrong or a locked word
+  // would have to change.
   bool program_image(std::span<const std::byte> image);
 
   FuseFaults &faults() { return state.faults; }
   PlannedFaults<FuseFaults> &planned_faults() { return state.planned_faults; }  // reads don't count
 
-  // As the factory would: sets a word whatever it held.
+  // Sets a word to any value, as if it had been burnt at the factory.
   void set_word(uint32_t word, uint32_t value) { state.fuses.at(word) = state.shadow.at(word) = value; }
 
  private:

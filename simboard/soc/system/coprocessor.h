@@ -1,5 +1,5 @@
-// The SoC's microcontroller. Its program is not executed; the model knows when it would run, and from where. It sees
-// its memory as any device does, and boots from the vector table at the memory's start.
+// The SoC's microcontroller. Its program is not executed; the model only knows whether it would run, and from where. It
+// accesses memory as any device does, and boots from the vector table at the start of its memory.
 #pragma once
 
 #include <any>
@@ -25,13 +25,13 @@ struct CoprocessorState {
 
 class Coprocessor {
  public:
-  // The reserved part of the DRAM, and where the coprocessor sees it.
+  // The part of the DRAM that is reserved for the coprocessor, and its address as the coprocessor sees it.
   static constexpr uint64_t kMemory = 0x84000000, kMemorySize = 0x800000;
   static constexpr uint32_t kDeviceMemory = 0x10000000;
 
   explicit Coprocessor(Bus &bus) : bus_(bus) {}
 
-  // The two lines from the reset controller. The reset releases itself.
+  // The two lines from the reset controller. The reset ends by itself.
   void reset_pulse() {
     state.condition = CoprocessorState::Condition::kStopped;
     if (!state.held) boot();
@@ -43,7 +43,7 @@ class Coprocessor {
 
   bool running() const { return state.condition == CoprocessorState::Condition::kRunning; }
 
-  // In the coprocessor's addresses.
+  // Addresses are the coprocessor's.
   bool read(uint32_t address, std::span<std::byte> bytes) {
     return inside(address, bytes.size()) && bus_.read(translate(address), bytes);
   }

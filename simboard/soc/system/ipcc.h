@@ -1,4 +1,4 @@
-// The controller through which two processors ring each other: 16 channels in each direction, each either free or
+// The controller through which two processors notify each other: 16 channels in each direction, each either free or
 // occupied by a message that the other side has not acknowledged yet.
 #pragma once
 
@@ -11,7 +11,7 @@ namespace tarn::simboard {
 
 struct IpccState {
   std::array<uint32_t, 2> control{}, masked{0xffffffff, 0xffffffff};
-  std::array<uint32_t, 2> occupied{};  // by messages of this processor
+  std::array<uint32_t, 2> occupied{};  // by sender: a bit for each channel with an unacknowledged message
 };
 
 class Ipcc : public StatefulPeripheral<IpccState> {
@@ -24,7 +24,7 @@ class Ipcc : public StatefulPeripheral<IpccState> {
   // Called when a processor (0 or 1) posts a message.
   std::function<void(unsigned sender, unsigned channel)> posted;
 
-  // What the firmware of a processor that is not simulated does.
+  // These act for the firmware of a processor that isn't simulated.
   void post(unsigned sender, unsigned channel) { state.occupied.at(sender) |= 1u << channel; }
   void acknowledge(unsigned receiver, unsigned channel) { state.occupied.at(1 - receiver) &= ~(1u << channel); }
   bool occupied(unsigned sender, unsigned channel) const { return state.occupied.at(sender) >> channel & 1; }

@@ -19,7 +19,8 @@ enum Key : uint32_t { kUnlock = 0x5555, kServe = 0xaaaa, kStart = 0xcccc };
 
 }  // namespace
 
-// The counter lives in another clock domain, which takes a new value over after some of its own ticks, if it has any.
+// The counter is in another clock domain: it takes over a new value after some ticks of its own clock, which doesn't
+// run until the watchdog is started.
 void Iwdg::take_over(bool &written, Nanoseconds &busy) {
   constexpr Nanoseconds kTicks = 6;
   if (state.running && written) busy = clock_.now() + kTicks * kSecond / kOscillator;
@@ -30,7 +31,7 @@ void Iwdg::serve() {
   Nanoseconds divider = Nanoseconds(4) << std::min(state.prescaler, 8u);
   state.bites_at = clock_.now() + (state.reload + 1) * divider * kSecond / kOscillator;
   clock_.alarm_changed();
-  clock_.end_of_wait();  // the firmware does something, even if it goes on waiting afterwards
+  clock_.end_of_wait();  // the firmware is active, even if it goes on waiting afterwards
 }
 
 void Iwdg::start() {
@@ -63,7 +64,7 @@ void Iwdg::write(uint32_t offset, unsigned, uint32_t value) {
   if (offset != kPrescaler && offset != kReload && offset != kWindow) return;
   if (!state.unlocked) return violation("written without the key");
   if (clock_.now() < (offset == kPrescaler ? state.prescaler_busy : state.reload_busy))
-    return violation("written before it has taken over the value before");
+    return violation("written before the previous value has taken effect");
   if (offset == kPrescaler) {
     state.prescaler = value & 0xf;
     state.prescaler_written = true;

@@ -12,15 +12,15 @@ namespace tarn::simboard {
 struct IwdgState {
   uint32_t prescaler = 0, reload = 0xfff, window = 0xfff;
   bool unlocked = false, running = false;
-  bool prescaler_written = false, reload_written = false;  // while it stood still
-  Nanoseconds prescaler_busy = 0, reload_busy = 0;         // until then
+  bool prescaler_written = false, reload_written = false;  // while the watchdog was off
+  Nanoseconds prescaler_busy = 0, reload_busy = 0;         // until when a new value is being taken over
   Nanoseconds bites_at = 0;
 };
 
 class Iwdg : public StatefulPeripheral<IwdgState> {
  public:
   static constexpr Nanoseconds kNever = ~Nanoseconds(0);
-  // From version 0x31 on the status register tells whether it runs.
+  // From version 0x31 on, the status register tells whether the watchdog runs.
   static constexpr uint32_t kVersion = 0x40;
 
   Iwdg(std::string name, uint64_t base, Clock &clock)
@@ -32,7 +32,7 @@ class Iwdg : public StatefulPeripheral<IwdgState> {
 
   Nanoseconds bites_at() const { return state.running ? state.bites_at : kNever; }
   bool running() const { return state.running; }
-  // As an earlier boot stage would.
+  // Starts the watchdog, as an earlier boot stage would.
   void start();
 
  private:

@@ -12,11 +12,12 @@ namespace {
 
 constexpr uint32_t kLoader = 1;  // compartment of the processor that runs the loader
 
-// Who may use the controller's own resources: a bit for each one that is the secure world's, then two words for each.
+// The access rules for the controller's own resources: first a bit for each resource, which is set if it belongs to the
+// secure world, and later two words for each: its rules and its semaphore.
 constexpr unsigned kResources = 114;
 constexpr uint32_t kCompartments = 0x30, kCompartmentsEnd = kCompartments + 8 * kResources;
 
-// Registers that set bits; the word behind each clears them. Both read as what is set.
+// Registers that only set bits; the register after each one clears them. Both return the bits that are set.
 constexpr uint32_t kSetRegisters[] = {0x470, 0x480};
 
 // Registers that belong to a resource of the controller itself and not to a peripheral behind the firewall.
@@ -25,7 +26,7 @@ constexpr struct {
   unsigned resource;
 } kOwnResources[] = {{0x58c, 107}, {0x494, 108}, {0x498, 109}};
 
-// Debug blocks and the switch's message memories, which have a gate each.
+// Clock gates of debug blocks, and of the message memories of the Ethernet switch.
 constexpr uint32_t kFurtherGates[] = {0x560, 0x564, 0x568, 0x56c, 0x574, 0x81c, 0x820};
 
 constexpr std::string_view kLeftOn[] = {"usart2", "ospi1", "ospi2"};
@@ -65,18 +66,18 @@ bool Rcc::may_configure(uint32_t offset) {
     return false;
   };
   for (auto &[own, resource] : kOwnResources)
-    if (own == offset) return grants_resource(resource) || refuse("changes a clock that belongs to somebody else");
+    if (own == offset) return grants_resource(resource) || refuse("changes a clock that the loader may not use");
   auto wiring = std::ranges::find(all_wiring(), offset, &Wiring::rcc_register);
   if (wiring == all_wiring().end())
     return std::ranges::find(kFurtherGates, offset) != std::end(kFurtherGates) ||
-           refuse("there is no register that the loader could write");
+           refuse("there is no register that the loader can write");
   if (wiring->firewall_id == Wiring::kNone || firewall_.grants(unsigned(wiring->firewall_id), false)) return true;
   return refuse("changes clock or reset of " + std::string(wiring->name) +
-                ", which the firewall gives to somebody else");
+                ", which the firewall doesn't grant to the loader");
 }
 
 void Rcc::write(uint32_t offset, unsigned width, uint32_t value) {
-  if (width != 4 || offset % 4) return violation("its registers are written as whole words only");
+  if (width != 4 || offset % 4) return violation("its registers must be written as whole words");
   for (uint32_t set : kSetRegisters) {
     if (offset == set) state.registers[set / 4] |= value;
     if (offset == set + 4) state.registers[set / 4] &= ~value;
@@ -86,7 +87,7 @@ void Rcc::write(uint32_t offset, unsigned width, uint32_t value) {
     if (value & kMicrocontroller && line) line(offset == set);
     return;
   }
-  if (offset < kCompartmentsEnd) return;  // only the secure world makes the rules
+  if (offset < kCompartmentsEnd) return;  // only the secure world may change access rules
   if (!may_configure(offset)) return;
   uint32_t before = std::exchange(state.registers[offset / 4], value), risen = value & ~before;
   auto wiring = std::ranges::find(all_wiring(), offset, &Wiring::rcc_register);

@@ -1,5 +1,4 @@
-// The clock and reset controller: a configuration register for each peripheral, and its own rules on who may touch
-// what.
+// The clock and reset controller: a configuration register for each peripheral, and its own rules on who may use them.
 #pragma once
 
 #include <array>
@@ -24,16 +23,16 @@ class Rcc : public StatefulPeripheral<RccState> {
   void preset(uint32_t offset, uint32_t value) override;
   void reset(Reset) override { switch_on(); }
 
-  // A peripheral is put into reset.
+  // Called when a peripheral is put into reset.
   std::function<void(const Wiring &)> peripheral_reset;
-  std::function<void(const Wiring &)> clock_stops;  // before it does
+  std::function<void(const Wiring &)> clock_stops;  // called before the peripheral's clock stops
   // The two lines of the microcontroller: reset, and "stop before the first instruction".
   std::function<void(bool asserted)> microcontroller_reset, microcontroller_hold;
 
   bool bit(uint32_t offset, unsigned number) const { return state.registers[offset / 4] >> number & 1; }
 
  private:
-  // What the earlier boot stage has needed and leaves running.
+  // Sets the state after a reset: the clocks that the earlier boot stage has used are still on.
   void switch_on();
   bool may_configure(uint32_t offset);
   bool grants_resource(unsigned number) const;

@@ -1,5 +1,5 @@
-// The resource-isolation firewall. Who may use a peripheral is decided by the secure firmware; the loader (compartment
-// 1) can only look, and take or return the semaphore of a shared peripheral.
+// The resource-isolation firewall. The secure firmware decides who may use a peripheral; the loader (compartment 1) can
+// only read the rules, and take or return the semaphore of a shared peripheral.
 #pragma once
 
 #include <array>
@@ -39,7 +39,8 @@ class Rifsc : public StatefulPeripheral<RifscState> {
 
   void reset(Reset) override { state = {}; }
 
-  // Whether the loader may use a peripheral; with a semaphore, whether it holds or at least can have it.
+  // Whether the loader may use a peripheral. If a semaphore controls the access, the loader must hold the semaphore or,
+  // with `holding` false, at least be able to take it.
   bool grants(unsigned id, bool holding) const {
     constexpr uint32_t kLoader = 1;
     uint32_t rules = state.compartment.at(id), semaphore = state.semaphore.at(id);

@@ -27,10 +27,11 @@ class Rng : public StatefulPeripheral<RngState> {
   void write(uint32_t offset, unsigned width, uint32_t value) override;
   void reset(Reset) override { state = {}; }
 
-  // The registers have a clock of their own; the noise source's comes from the secure firmware.
+  // Set by the board: whether the noise source has its clock, which the secure firmware controls. The registers have
+  // another one.
   std::function<bool()> has_kernel_clock;
 
-  // The next words fail: the noise source is found broken, or the data register holds nothing.
+  // The next words fail: with a seed error, or with 0 in the data register.
   void fail_seed(int times) { state.seed_errors = times; }
   void deliver_zero(int times) { state.zero_words = times; }
 

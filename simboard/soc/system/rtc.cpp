@@ -81,7 +81,7 @@ uint32_t Rtc::status() const {
 uint32_t Rtc::read(uint32_t offset, unsigned) {
   advance();
   if ((offset == kTime || offset == kDate) && !(status() & kSynchronised))
-    violation("the calendar is read before its registers are in step with it", offset);
+    violation("the calendar is read before its registers are synchronised", offset);
   switch (offset) {
     case kTime:
       // Both registers must show the same moment.
@@ -115,7 +115,7 @@ void Rtc::write(uint32_t offset, unsigned, uint32_t value) {
     state.keys_seen = first ? 1 : second ? 2 : 0;
     return;
   }
-  if (offset == kSecurity || offset == kCompartment) return;  // the secure firmware's
+  if (offset == kSecurity || offset == kCompartment) return;  // only the secure firmware writes them
   if (state.keys_seen != 2) return violation("written without the keys");
 
   RtcState::Calendar &now = state.calendar;

@@ -1,5 +1,5 @@
-// The real-time clock: a calendar in BCD on a supply of its own. Its registers open only with two keys, and the
-// calendar can be set only while it stands still.
+// The real-time clock: a calendar in BCD on a supply of its own. Its registers must be unlocked with two keys, and the
+// calendar can be set only while it is stopped.
 #pragma once
 
 #include "simboard/clock.h"
@@ -15,7 +15,7 @@ struct RtcState {
   uint32_t prescaler = 0x007f00ff, control = 0, security = 0, compartment = 0;
   uint32_t frozen_date = 0;  // between reading the time and reading the date
   bool date_frozen = false;
-  int keys_seen = 0;  // 2: open
+  int keys_seen = 0;  // 2: unlocked
   bool wants_setting = false;
   Nanoseconds setting_from = 0;
   Nanoseconds synchronised_from = 0;

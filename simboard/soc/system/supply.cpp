@@ -11,7 +11,7 @@ bool Supply::reaches(const Peripheral &peripheral) const {
 
 const char *Supply::missing(const Wiring &wiring) const {
   if (wiring.firewall_id != Wiring::kNone && !firewall_.grants(wiring.firewall_id, true))
-    return "used although the firewall gives it to somebody else";
+    return "used although the firewall doesn't grant it to the loader";
   if (wiring.rcc_register == Wiring::kByFirmware)
     return firmware_clock_runs(wiring) ? nullptr : "used while its clock is off";
   if (!rcc_.bit(wiring.rcc_register, wiring.gate_bit)) return "used while its clock is off";

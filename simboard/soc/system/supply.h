@@ -16,7 +16,7 @@ class Supply {
   Supply(const Rcc &rcc, const Rifsc &firewall) : rcc_(rcc), firewall_(firewall) {}
   void set_firmware(const ScmiServer &server) { server_ = &server; }
 
-  // Reports what is missing.
+  // Whether the processor's access reaches the peripheral. If it doesn't, the reason is reported as a violation.
   bool reaches(const Peripheral &peripheral) const;
   bool firmware_clock_runs(const Wiring &wiring) const;
 

@@ -12,9 +12,9 @@ class Syscfg : public RegisterBlock {
  public:
   static constexpr uint64_t kBase = 0x44230000;
   static constexpr uint32_t kDeviceId = 0x6400;
-  // How much of the octal memories' window belongs to the second one, in steps of 64 MiB.
+  // How much of the octal memories' window belongs to the second interface, in steps of 64 MiB.
   static constexpr uint32_t kOctalMapping = 0x2c00, kOctalMappingMask = 7;
-  // Of the octal memories: control, and status behind it.
+  // Delay blocks of the octal memory interfaces: a control register, followed by a status register.
   static constexpr uint32_t kDelayBlocks[] = {0x1000, 0x1400};
 
   Syscfg() : RegisterBlock("syscfg", kBase, 0x10000) {}

@@ -21,11 +21,11 @@ class Tamp : public RegisterBlock {
   }
   void preset(uint32_t offset, uint32_t value) override { state[offset & ~3u] = value; }
 
-  // The backup domain has its own supply: only a new module starts from these values.
+  // The backup registers have their own supply and survive a reset; only after a power-on do they have these values.
   void reset(Reset kind) override {
     if (kind != Reset::kPowerOn) return;
     state = {
-        {0x20, 0x00300010},  // first registers of the zones: 16, 32, 48, 64, 80, 96
+        {0x20, 0x00300010},  // the second to seventh protection zone start at registers 8, 16, 24, 48, 80 and 96
         {0x70, 0x00000008},      {0x74, 0x00000018}, {0x78, 0x00600050},
         {kVariantA, 0x00394637},  // '7', 'F', '9': everything fitted, RAM as described by the device tree
         {kVariantB, 0x39393939},

@@ -37,7 +37,7 @@ void DramCopy::note(uint64_t page) {
 void DramCopy::before_maintenance(uint64_t line) {
   Place at = place(line);
   if (!memcmp(at.theirs, at.agreed, Caches::kLine)) return;
-  std::byte written[Caches::kLine];  // it may go on writing
+  std::byte written[Caches::kLine];  // the master may write again meanwhile
   memcpy(written, at.theirs, Caches::kLine);
   memcpy(at.agreed, written, Caches::kLine);
   caches_.write(line, written);

@@ -1,5 +1,5 @@
-// The board's DRAM as a bus master outside this process sees it: a second copy, kept equal to the first line by line,
-// whenever the firmware maintains its caches. So forgotten maintenance has the same effects as on the chip.
+// A copy of the board's DRAM for a bus master outside this process. Lines are synchronised whenever the firmware
+// maintains its caches, so missing maintenance has the same effects as on the chip.
 #pragma once
 
 #include <unordered_map>
@@ -19,8 +19,8 @@ class DramCopy : public OutsideMaster {
   void before_maintenance(uint64_t line) override;
   void after_maintenance(uint64_t line, const std::byte *dram) override;
 
-  // The master has been working: what it wrote near to what the firmware has maintained lately reaches the board. The
-  // rest follows when its lines are maintained.
+  // To be called after the master has worked: copies what it wrote to pages that the firmware has maintained lately.
+  // What it wrote elsewhere follows when the firmware maintains those lines.
   void take_in_recent();
 
  private:
@@ -35,7 +35,7 @@ class DramCopy : public OutsideMaster {
 
   Caches &caches_;
   std::span<std::byte> copy_;
-  std::unordered_map<uint64_t, std::unique_ptr<Page>> agreed_;  // what both sides had last
+  std::unordered_map<uint64_t, std::unique_ptr<Page>> agreed_;  // the contents when both sides were last equal
   std::vector<uint64_t> recent_;
   size_t next_recent_ = 0;
   uint64_t latest_noted_ = ~uint64_t(0);

@@ -13,8 +13,9 @@ using namespace dwc3;
 namespace {
 
 constexpr Nanoseconds kResetTime = 10 * kMicrosecond;
-constexpr unsigned kHost = 1, kDevice = 2;  // directions of the port
-// In the system controller: there is no transceiver for super speed, and the controller needn't wait for its clock.
+constexpr unsigned kHost = 1, kDevice = 2;  // roles of the port
+// Setting in the system controller: there is no transceiver for super speed, so the controller needn't wait for its
+// clock.
 constexpr uint32_t kPortControl = 0x4800, kWithoutSuperSpeed = 0x18;
 
 constexpr unsigned kHighSpeed = 0, kFullSpeed = 1, kFullSpeed48 = 3;
@@ -42,7 +43,7 @@ const char *Dwc3::left_undone() const {
   return runs ? "it still transfers from and to memory" : nullptr;
 }
 
-// What the soft reset of the device's side leaves alone are the global registers.
+// The soft reset of the device side keeps only the global registers.
 void Dwc3::reset_device() {
   std::erase_if(state.registers, [](auto &entry) { return entry.first >= kEventAddressLow; });
   Dwc3State fresh;
@@ -92,9 +93,9 @@ void Dwc3::write(uint32_t offset, unsigned width, uint32_t value) {
   if (!reachable(transceiver_.fault(), offset)) return;
   if (offset < kXhciEnd) {
     if (is_host()) return host_.write(UsbController::kXhci, offset, width, value);
-    return violation("its host registers are used although the port is a device's", offset);
+    return violation("its host registers are used although the port is in device mode", offset);
   }
-  if (width != 4) return violation("its registers take whole words only", offset);
+  if (width != 4) return violation("its registers must be written as whole words", offset);
   if (offset >= kEventAddressLow && resetting()) return violation("written while its reset is not over", offset);
   if (offset >= kEndpointCommands && offset < kEndpointCommandsEnd) {
     unsigned number = (offset - kEndpointCommands) / 16;
@@ -110,7 +111,7 @@ void Dwc3::write(uint32_t offset, unsigned width, uint32_t value) {
     if (offset == kGlobalControl && value & ~reg(offset) & kCoreReset) reset_device();
     if (offset == kEndpointsEnabled)
       for (unsigned i = 0; i < state.endpoints.size(); i++) state.endpoints[i].enabled = value >> i & 1;
-    // A new address holds from the end of the request that brings it.
+    // A new address takes effect at the end of the request that sets it.
     if (offset == kDeviceConfiguration && !state.in_transfer) state.address = value >> 3 & 0x7f;
     state.registers[offset] = offset == kGenericCommand ? value & ~kActive : value;
   }
@@ -137,7 +138,7 @@ void Dwc3::device_event(unsigned type, unsigned information) {
   deliver_events();
 }
 
-// Of the three that the firmware can choose from, an endpoint only reports those that it was configured for.
+// The first three types of event are only reported if the endpoint was configured for them.
 void Dwc3::endpoint_event(unsigned number, unsigned type, unsigned status, unsigned parameters) {
   const Dwc3Endpoint &endpoint = state.endpoints[number];
   if (type <= kNotReady && !(endpoint.configuration[1] >> (7 + type) & 1)) return;
@@ -168,7 +169,7 @@ void Dwc3::plug_into(std::shared_ptr<UsbComputerEnd> computer) {
 }
 
 Nanoseconds Dwc3::attend() {
-  // While it can't report, it has no attention for the cable.
+  // While events wait for space in memory, the controller doesn't respond to the computer.
   if (!computer_ || !state.events.empty()) return UsbComputerEnd::kNever;
   return computer_->attend(*this, clock_.now());
 }

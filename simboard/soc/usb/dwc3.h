@@ -1,6 +1,6 @@
 // The dual-role USB controller. As a device it has physical endpoints, two for each number (OUT is even, IN is odd),
 // that work through descriptors in memory (TRBs) and report to a ring of events. As a host its registers are those of
-// an xHCI controller, which the emulator plays (see machine.h).
+// an xHCI controller, which the emulator provides (see machine.h).
 #pragma once
 
 #include <array>
@@ -25,24 +25,24 @@ struct Dwc3Trb {
 struct Dwc3Endpoint {
   bool enabled = false, has_resource = false, stalled = false;
   std::array<uint32_t, 2> configuration{};  // zero: none
-  std::array<uint32_t, 3> parameters{};     // of the next command; the last register comes first
+  std::array<uint32_t, 3> parameters{};     // of the next command, in reverse order
   uint32_t command = 0;                     // the last one, with its result
-  // The transfer that has been started, and the descriptor that it has reached. Without one it waits for more.
+  // The transfer that was started, and its current descriptor. Without a descriptor, it waits for more.
   bool active = false;
   uint64_t trb_address = 0;
   std::optional<Dwc3Trb> trb;
   uint32_t moved = 0;  // bytes of the descriptor's buffer
-  bool asked = false;  // the firmware knows that the computer waits
+  bool asked = false;  // the firmware was told that the computer waits
 };
 
 struct Dwc3State {
   Registers registers;
   Nanoseconds reset_until = 0;
   std::array<Dwc3Endpoint, 32> endpoints;
-  std::deque<uint32_t> events;  // for which there is no room yet
+  std::deque<uint32_t> events;  // waiting for space in memory
   uint32_t event_place = 0, event_count = 0;
   bool attached = false;   // the computer has seen it
-  bool bus_reset = false;  // and nothing else since
+  bool bus_reset = false;  // no request has come since the last bus reset
   UsbSpeed speed = UsbSpeed::kHigh;
   unsigned link = 4;
   uint8_t address = 0;
@@ -61,7 +61,8 @@ class Dwc3 : public StatefulPeripheral<Dwc3State>, private UsbDeviceEnd {
         syscfg_(syscfg),
         host_(host) {}
 
-  // Null: the cable is pulled out. The computer stays with saved states, but what was on its way is lost.
+  // Connects a computer, or with null pulls out the cable. Returning to a saved state keeps the computer, but loses
+  // transfers on their way.
   void plug_into(std::shared_ptr<UsbComputerEnd> computer);
   Nanoseconds attend();
 

@@ -14,7 +14,7 @@ enum Command { kConfigure = 1, kSetResource, kSetStall = 4, kClearStall, kStart,
 constexpr uint32_t kReportCommand = 1 << 8;
 // Stages of a control transfer, as a not-ready event names them.
 enum Stage { kNoStage, kDataStage, kStatusStage };
-constexpr unsigned kShort = 2, kWanted = 4, kEnded = 8;  // why an event is there
+constexpr unsigned kShort = 2, kWanted = 4, kEnded = 8;  // the reasons for an event
 
 bool is_in(unsigned number) { return number & 1; }
 bool is_control(unsigned number) { return number < 2; }
@@ -40,7 +40,7 @@ void Dwc3::command(unsigned number, uint32_t value) {
     case kClearStall: endpoint.stalled = false; break;
     case kStart: start_transfer(endpoint, number); break;
     case kUpdate:
-      if (!endpoint.active) violation("a transfer is continued that is not there");
+      if (!endpoint.active) violation("a transfer is continued that was never started");
       else if (!endpoint.trb) fetch(endpoint, number);
       break;
     case kEnd: end_transfer(endpoint, number, value); break;
@@ -55,9 +55,9 @@ void Dwc3::command(unsigned number, uint32_t value) {
 void Dwc3::configure(Dwc3Endpoint &endpoint, unsigned number) {
   endpoint.configuration = {endpoint.parameters[2], endpoint.parameters[1]};
   unsigned count = is_in(number) ? kInCount : kEndpointCount - kInCount;
-  if (number / 2 >= count) return violation("an endpoint is configured that it does not have");
+  if (number / 2 >= count) return violation("an endpoint is configured that the controller does not have");
   if ((endpoint.configuration[1] >> 25 & 0x1f) != number)
-    return violation("an endpoint is configured as that of another number");
+    return violation("an endpoint is configured with another endpoint's number");
   if (!max_packet(endpoint)) violation("an endpoint is configured for packets without data");
 }
 
@@ -69,7 +69,7 @@ void Dwc3::start_transfer(Dwc3Endpoint &endpoint, unsigned number) {
   endpoint.trb_address = uint64_t(endpoint.parameters[2]) << 32 | endpoint.parameters[1];
   endpoint.command = kStart | resource(number) << 16;
   fetch(endpoint, number);
-  if (!endpoint.trb) return violation("a transfer is started whose descriptor is not the controller's");
+  if (!endpoint.trb) return violation("a transfer is started whose descriptor is not owned by the controller");
   const unsigned type = type_of(endpoint.trb->control);
   if ((type == kStatus2 || type == kStatus3) && !endpoint.asked)
     return violation("a status stage is started before the computer has come to it");
@@ -110,10 +110,10 @@ void Dwc3::check(const Dwc3Endpoint &endpoint, unsigned number) {
   const unsigned type = type_of(endpoint.trb->control);
   const uint32_t size = endpoint.trb->size & kSizeMask;
   if (is_control(number) != (type >= kSetupStage && type <= kData))
-    return violation("a descriptor is of a type that its endpoint does not know");
+    return violation("a descriptor has a type that its endpoint does not support");
   if (type == kSetupStage && size != 8) return violation("a setup packet has 8 bytes, and its buffer must too");
   if (!is_in(number) && type != kSetupStage && size % max_packet(endpoint))
-    return violation("the buffer for received data is no multiple of the largest packet");
+    return violation("the size of the buffer for received data is not a multiple of the packet size");
 }
 
 void Dwc3::finish_trb(unsigned number, bool short_packet, unsigned status) {
@@ -136,7 +136,7 @@ void Dwc3::finish_trb(unsigned number, bool short_packet, unsigned status) {
 
 // ---------------------------------------------------------------------------------------------------- packets
 
-// The computer waits; the firmware is told once.
+// The computer is waiting: the firmware is told once.
 UsbDeviceEnd::Answer Dwc3::not_ready(unsigned number, unsigned stage) {
   Dwc3Endpoint &endpoint = state.endpoints[number];
   if (!std::exchange(endpoint.asked, true)) endpoint_event(number, kNotReady, stage);
@@ -150,7 +150,8 @@ UsbDeviceEnd::Answer Dwc3::ready(uint8_t address, unsigned number) {
   return state.events.empty() ? Answer::kAck : Answer::kNak;
 }
 
-// Always accepted, whatever was going on. What the firmware has prepared for the transfer before comes back to it.
+// A setup packet is always accepted, even during another control transfer. The firmware gets back the descriptors that
+// it has prepared for the interrupted transfer.
 UsbDeviceEnd::Answer Dwc3::setup(uint8_t address, const UsbSetup &packet) {
   if (!is_connected() || address != state.address || !state.endpoints[0].enabled) return Answer::kNone;
   state.endpoints[0].stalled = state.endpoints[1].stalled = false;
@@ -169,7 +170,8 @@ UsbDeviceEnd::Answer Dwc3::setup(uint8_t address, const UsbSetup &packet) {
   return Answer::kAck;
 }
 
-// The firmware is led to the status stage of a transfer that the computer has given up, and from there to the next one.
+// Reports a status stage to the firmware, for a transfer that the computer has abandoned: the firmware ends it, and
+// prepares the next one.
 void Dwc3::announce_end() { not_ready(state.data_in ? 0 : 1, kStatusStage); }
 
 void Dwc3::take_setup() {
@@ -189,7 +191,7 @@ UsbDeviceEnd::Answer Dwc3::status_stage(unsigned number) {
   const unsigned type = type_of(endpoint.trb->control);
   if (type == kSetupStage) return Answer::kNak;
   if (type != (state.has_data ? kStatus3 : kStatus2)) {
-    violation("a status stage is that of a transfer of another kind");
+    violation("the descriptor of a status stage is for another kind of transfer");
     return Answer::kNak;
   }
   finish_trb(number, false);
@@ -234,7 +236,7 @@ UsbDeviceEnd::Answer Dwc3::in(uint8_t address, uint8_t endpoint, std::vector<std
   return give_packet(number, packet);
 }
 
-// A packet may be put together from the buffers of a chain.
+// A packet may be assembled from the buffers of a chain of descriptors.
 UsbDeviceEnd::Answer Dwc3::give_packet(unsigned number, std::vector<std::byte> &packet) {
   Dwc3Endpoint &endpoint = state.endpoints[number];
   if (!endpoint.trb || (number == 1 && type_of(endpoint.trb->control) != kData))

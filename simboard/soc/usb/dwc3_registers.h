@@ -1,4 +1,4 @@
-// What is where in the DWC3's registers and records; shared by the sources of its model.
+// Register offsets and bits of the DWC3, and of its records in memory; shared by the sources of its model.
 #pragma once
 
 #include <cstdint>

@@ -19,12 +19,12 @@ namespace {
 
 constexpr char kProgram[] = "qemu-system-aarch64";
 
-// Where a slot's configuration is, and where we put its registers.
+// The address of a slot's PCI configuration, and where we map the registers of its device.
 constexpr uint64_t kConfiguration = 0x4010000000, kSlotSize = 0x8000, kWindow = 0x10000000, kWindowSize = 0x10000;
 constexpr uint64_t kCommand = 0x04, kFirstBlock = 0x10;
 constexpr uint32_t kAnswersAndReachesMemory = 6;
 
-// Counts the word behind it down to 0. The emulator's clock is set to 1024 ns for an instruction.
+// A program that counts the word after it down to 0. The emulator's clock is set to 1024 ns per instruction.
 constexpr uint32_t kCountdown[] = {0x18000080, 0x71000400, 0x54ffffe1, 0x14000000};
 constexpr uint64_t kCountdownAddress = 0x48000000, kCountdownEnd = kCountdownAddress + 12;
 constexpr uint64_t kCounter = kCountdownAddress + 16;
@@ -70,7 +70,7 @@ Emulator::Emulator(uint64_t size, const std::vector<std::string> &devices) {
   close(ram);
   for (EmulatorLink *link : {&registers_, &devices_, &processor_}) link->handed_over();
 
-  if (devices_.receive_until('\n').empty()) fail("does not start; is it installed?");  // otherwise it greets
+  if (devices_.receive_until('\n').empty()) fail("does not start; is it installed?");  // it greets first
   manage("qmp_capabilities");
   memcpy(ram_.data() + (kCountdownAddress - kRamBase), kCountdown, sizeof kCountdown);
   debug("?");
@@ -87,7 +87,7 @@ void Emulator::start(const std::vector<std::string> &words, std::span<const int>
   process_ = fork();
   if (process_ < 0) fail("cannot be started");
   if (process_) return;
-  // From here on only what is safe in the copy of a process with threads.
+  // Only async-signal-safe calls from here on: this is the copy of a process with threads.
   prctl(PR_SET_PDEATHSIG, SIGKILL);
   if (getppid() != parent) _exit(126);
   for (int descriptor : inherited) fcntl(descriptor, F_SETFD, 0);
@@ -111,17 +111,17 @@ void Emulator::end() {
 void Emulator::fail(const std::string &what) {
   char said[2000];
   ssize_t size = log_ >= 0 ? pread(log_, said, sizeof said, 0) : 0;
-  std::string report = join(kProgram, ", which plays the USB host controllers, ", what);
+  std::string report = join(kProgram, ", which emulates the USB host controllers, ", what);
   if (size > 0) report += ": " + std::string(said, size_t(size));
   end();
-  // The board's processor may be at work, whose emulation lets no exception through.
+  // Don't throw an exception: it couldn't pass through the processor engine, which may have called this.
   fprintf(stderr, "\r\nsimboard: %s\r\n", report.c_str());
   exit(1);
 }
 
 std::string Emulator::ask(const std::string &command) {
   std::string answer = registers_.send(command + "\n") ? registers_.receive_until('\n') : "";
-  if (!answer.starts_with("OK")) fail(answer.empty() ? "is gone" : "refuses " + command);
+  if (!answer.starts_with("OK")) fail(answer.empty() ? "is gone" : "rejects " + command);
   return answer.substr(2);
 }
 
@@ -149,11 +149,11 @@ std::string Emulator::settings(Settings all) {
 void Emulator::manage(const std::string &what, const std::string &settings) {
   const std::string command = "{\"execute\":" + quoted(what) + ",\"arguments\":{" + settings + "}}";
   if (!devices_.send(command + "\n")) fail("is gone");
-  for (;;) {  // between its answers it announces events
+  for (;;) {  // events may arrive before the answer
     std::string answer = devices_.receive_until('\n');
     if (answer.empty()) fail("is gone");
     if (answer.starts_with("{\"return\"")) return;
-    if (answer.starts_with("{\"error\"")) fail("refuses " + command + ": " + answer);
+    if (answer.starts_with("{\"error\"")) fail("rejects " + command + ": " + answer);
   }
 }
 

@@ -1,5 +1,6 @@
-// A system emulator that lends us its devices: their registers, their work on memory that we share, and their time. Its
-// processor does nothing but let time pass, exactly as much as it is told to; a breakpoint ends each piece.
+// A system emulator whose devices are used for the simulated board. We access their registers, share the memory that
+// they work on, and control their time: the emulator's processor only runs a loop that takes as long as requested, up
+// to a breakpoint.
 #pragma once
 
 #include <cstddef>
@@ -28,7 +29,7 @@ class Emulator {
  public:
   static constexpr uint64_t kRamBase = 0x40000000;
 
-  // Throws when it can't be started, and everything else does when it is gone or refuses something.
+  // If the emulator can't be started, disappears or rejects something, the program ends with a message.
   Emulator(uint64_t ram, const std::vector<std::string> &devices);
   ~Emulator();
   Emulator(const Emulator &) = delete;
@@ -37,7 +38,7 @@ class Emulator {
   std::span<std::byte> ram() { return ram_; }
   void pass_time(Nanoseconds time);
 
-  // Registers of the device in a slot, from the start of the first block of them.
+  // Registers of the device in a slot; offsets count from the start of its first register block.
   uint32_t read(unsigned slot, uint32_t offset, unsigned width);
   void write(unsigned slot, uint32_t offset, unsigned width, uint32_t value);
   void connect(unsigned slot);  // lets the device answer and reach memory

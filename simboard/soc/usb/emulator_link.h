@@ -14,10 +14,11 @@ class EmulatorLink {
   EmulatorLink &operator=(const EmulatorLink &) = delete;
 
   int their_end() const { return theirs_; }
-  void handed_over();  // the emulator has its end
+  void handed_over();  // closes our copy of `their_end`, once the emulator has it
 
   bool send(std::string_view text);
-  // Up to and with a character and `more` others behind it; empty when the emulator is gone or silent.
+  // Returns the input up to and including `last` and `more` characters after it; empty if the emulator is gone or
+  // silent.
   std::string receive_until(char last, size_t more = 0);
 
  private:

@@ -10,9 +10,10 @@ namespace {
 
 constexpr unsigned kEhciSlot = 2, kOhciSlot = 3, kXhciSlot = 4;  // in the order of UsbController
 constexpr unsigned kHubSockets = 8;
-constexpr Nanoseconds kLongestStep = 200 * kMillisecond;  // on an idle bus nothing happens for longer
+constexpr Nanoseconds kLongestStep = 200 * kMillisecond;  // a longer gap means an idle bus, and the rest is skipped
 
-// The emulator's layer below a disk that makes the n-th access fail: each one that counts takes it to its next state.
+// Wraps the emulator's description of an image file in a layer that makes the n-th access fail. The layer has numbered
+// states: each access that counts takes it to the next one.
 std::string failing(const UsbDisk::Failure &failure, const std::string &file) {
   if (!failure.at) return file;
   std::string steps, errors;
@@ -60,7 +61,7 @@ void UsbMachine::catch_up() {
   copy_->take_in_recent();
 }
 
-// Often after the firmware has started something, and then less and less.
+// Called often after the firmware has started something, and then less and less.
 Nanoseconds UsbMachine::attend() {
   if (!emulator_) return ~Nanoseconds(0);
   catch_up();
@@ -111,7 +112,7 @@ void UsbMachine::unplug_all() {
   while (!plugged_.empty()) unplug(plugged_.front().number);
 }
 
-// The first free one, at the port or at its hub.
+// Returns the first free socket, at the port or at its hub.
 std::string UsbMachine::socket_for(const UsbDisk &disk, const std::string &bus) {
   bool has_hub = std::ranges::find(hubs_, bus) != hubs_.end();
   if (disk.behind_hub && !has_hub) {
@@ -145,7 +146,8 @@ void UsbMachine::add(Device &device) {
                       Emulator::settings(
                           {{"driver", "usb-storage"}, {"id", name}, {"drive", image}, {"bus", bus}, {"port", socket}}));
   } else {
-    // That stick only knows usual blocks. Another one is built from parts, and plugged in when it is complete.
+    // usb-storage supports only the usual block size. For others, the device is built from parts, and plugged in when
+    // it is complete.
     emulator_->manage("device_add",
                       Emulator::settings({{"driver", "usb-bot"}, {"id", name}, {"bus", bus}, {"port", socket}}));
     emulator_->manage(

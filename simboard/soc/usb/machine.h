@@ -1,5 +1,5 @@
-// USB host controllers that nobody here wrote: those of a system emulator, with its hubs, sticks and disks. It is
-// started when the firmware first touches a controller, and ends with the board, a reset or the return to a saved
+// The USB host controllers of the board are those of a system emulator, with its hubs, sticks and disks. The emulator
+// is started when the firmware first accesses a controller, and ends with the board, a reset or the return to a saved
 // state.
 #pragma once
 
@@ -19,17 +19,17 @@ namespace tarn::simboard {
 
 enum class UsbController { kEhci, kOhci, kXhci };
 
-// A stick or disk: of high speed at the host port, of super speed at the dual-role one, of full speed behind a hub.
+// A USB stick or disk: high speed at the host port, super speed at the dual-role port, full speed behind a hub.
 struct UsbDisk {
   enum class Port { kHost, kDualRole };
-  std::filesystem::path image;  // is written to
+  std::filesystem::path image;  // the firmware's writes change this file
   Port port = Port::kHost;
   bool behind_hub = false;
   unsigned block_size = 512;
   bool read_only = false;
-  // The n-th read or write since the emulator has the disk ends with an error, or all from then on.
+  // Counted from when the emulator got the disk, the `at`-th read or write fails, and with `lasting` all later ones.
   struct Failure {
-    unsigned at = 0;  // never
+    unsigned at = 0;  // 0: none fails
     bool lasting = false;
     unsigned among = kReads | kWrites;
   } failure = {};
@@ -41,7 +41,7 @@ class UsbMachine {
 
   UsbMachine(Clock &clock, Memory &memory, Caches &caches) : clock_(clock), memory_(memory), caches_(caches) {}
 
-  // At any time. What is plugged in stays with saved states.
+  // These can be called at any time. Disks stay plugged in when the board returns to a saved state.
   using Plugged = unsigned;
   Plugged plug_in(UsbDisk disk);
   void unplug(Plugged disk);
@@ -50,7 +50,7 @@ class UsbMachine {
   uint32_t read(UsbController controller, uint32_t offset, unsigned width);
   void write(UsbController controller, uint32_t offset, unsigned width, uint32_t value);
 
-  // Whether the controller goes along its lists in memory by itself.
+  // Whether the controller is working on its lists in memory.
   bool runs(UsbController controller);
 
   // Lets the controllers catch up with the board's time; returns when to do so again.
@@ -61,7 +61,7 @@ class UsbMachine {
   struct Device {
     Plugged number;
     UsbDisk disk;
-    std::string socket = {};  // in the emulator; empty while it is not there
+    std::string socket = {};  // in the emulator; empty while that isn't running
   };
 
   void start();
@@ -77,7 +77,7 @@ class UsbMachine {
   Nanoseconds reached_ = 0, last_write_ = 0;
   std::list<Device> plugged_;
   Plugged next_ = 1;
-  std::vector<std::string> hubs_;  // the busses that have one
+  std::vector<std::string> hubs_;  // the buses that have one
 };
 
 }  // namespace tarn::simboard

@@ -28,7 +28,7 @@ std::string UsbTransceiver::fault() const {
   if (rcc_.bit(ties_.clock_register, kResetBit)) return "its transceiver is held in reset";
   unsigned selected = syscfg_.setting(ties_.control) >> ties_.selection_bit & 7;
   if (selected >= std::size(kSelectable) || kSelectable[selected] != clock)
-    return "its transceiver has been told another frequency than its clock has";
+    return "its transceiver is set to another frequency than its clock has";
   return {};
 }
 

@@ -1,5 +1,5 @@
-// The USB transceivers. Their settings lie in the system controller, clock gate and reset in the clock controller. Each
-// clocks a USB controller, whose registers can't be reached without it.
+// The USB transceivers. Their settings are in the system controller, their clock gates and resets in the clock
+// controller. Each one provides the clock for a USB controller, whose registers can't be accessed without it.
 #pragma once
 
 #include <string>
@@ -23,9 +23,9 @@ class UsbTransceiver {
   UsbTransceiver(const Ties &ties, const Rcc &rcc, const Syscfg &syscfg) : ties_(ties), rcc_(rcc), syscfg_(syscfg) {}
   void set_firmware(const ScmiServer &server) { server_ = &server; }
 
-  // Why it gives no clock; empty when it does.
+  // Why the transceiver provides no clock; empty if it does.
   std::string fault() const;
-  // The dual-role one: which end of the cable it has been told to be.
+  // For the dual-role transceiver: whether it is set to be the device's end of the cable.
   bool is_device() const { return syscfg_.setting(ties_.control) >> 5 & 1; }
 
  private:

@@ -13,7 +13,7 @@ uint32_t UsbHost::read(uint32_t offset, unsigned width) {
   if (!reachable(transceiver_.fault(), offset)) return ~0u;
   if (offset < kEhci) return machine_.read(UsbController::kOhci, offset, width);
   uint32_t value = machine_.read(UsbController::kEhci, offset - kEhci, width);
-  // The emulator's has more ports, which nothing leads to.
+  // The emulator's controller has more ports, but nothing is connected to them.
   if (offset == kEhci + kStructuralParameters) value = (value & ~kPorts) | UsbMachine::kSockets;
   return value;
 }

@@ -1,5 +1,5 @@
 // The USB host port: OHCI for devices of full and low speed, EHCI for those of high speed. The controllers themselves
-// are the emulator's (see machine.h); here is what ties them to this SoC.
+// are the emulator's (see machine.h); this class connects them to the SoC.
 #pragma once
 
 #include "simboard/peripheral.h"
@@ -10,7 +10,7 @@ namespace tarn::simboard {
 
 class UsbHost : public Peripheral {
  public:
-  static constexpr uint32_t kEhci = 0x10000;  // behind OHCI
+  static constexpr uint32_t kEhci = 0x10000;  // after the registers of OHCI
 
   UsbHost(uint64_t base, UsbMachine &machine, const UsbTransceiver &transceiver)
       : Peripheral("usb2", base, 0x20000), machine_(machine), transceiver_(transceiver) {}
@@ -18,7 +18,7 @@ class UsbHost : public Peripheral {
   uint32_t read(uint32_t offset, unsigned width) override;
   void write(uint32_t offset, unsigned width, uint32_t value) override;
   const char *left_undone() const override;
-  // The controllers' state is in another process. They return from a saved state as from a reset.
+  // The controllers' state is in another process and can't be saved. Returning to a saved state resets them.
   void reset(Reset) override { machine_.stop(); }
   void reset_line() override { machine_.stop(); }
   std::any save() const override { return {}; }

@@ -1,5 +1,5 @@
-// What the loader makes of the medium it was started from: variables for the boot scripts, the place of the
-// environment, the metadata of firmware updates, and silence on a line that a host tool uses.
+// What depends on the medium that the loader was started from: variables for boot scripts, where the environment and
+// the metadata of firmware updates are stored, and silence on a serial port that a host tool uses.
 #include "simboard/soc/system/tamp.h"
 #include "tests/board/session.h"
 
@@ -11,19 +11,20 @@ BoardOptions started_from(uint32_t context) {
   return {.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, context}}};
 }
 
-TEST(BootSource, IsToldToTheBootScripts) {
+TEST(BootSource, SetsBootVariablesAndSelectsTheEnvironment) {
   struct {
     uint32_t context;
     const char *device, *instance, *environment;
   } cases[] = {
       {0x3100, "nand", "0", "UBI"},     {0x4100, "nor", "1", "SPIFlash"}, {0x6200, "usb", "0", "nowhere"},
       {0x7100, "spi-nand", "0", "UBI"}, {0x8100, "nor", "0", "Flash"},    {0x5600, "serial", "1", ""},
-      {0x4103, "usb", "0", "SPIFlash"},  // a download asked for by key or by the last run
+      {0x4103, "usb", "0", "SPIFlash"},  // a download, requested by a key or before a reset
   };
   for (auto &c : cases) {
     Session session{started_from(c.context)};
     session.boot_to_prompt();
-    // Started over a serial port, the loader speaks only once it knows that this is not the console's.
+    // After a start over a serial port, the console is off until the loader has checked that the host tool uses another
+    // port. The environment is loaded before that, so the message about it isn't printed.
     std::string environment = *c.environment ? std::string("Loading Environment from ") + c.environment : "";
     EXPECT_NE(session.transcript().find(environment), std::string::npos) << std::hex << c.context;
     EXPECT_EQ(session.run_command("echo $boot_device $boot_instance"), std::string(c.device) + " " + c.instance + "\n")
@@ -34,7 +35,7 @@ TEST(BootSource, IsToldToTheBootScripts) {
 TEST(BootSource, ForcedModesRunOneCommand) {
   Session session{started_from(0x6011)};
   session.boot_to_prompt();
-  // The card that the host was to see as a disk is not there.
+  // The board offers its card to the host as a disk, but there is no card.
   EXPECT_NE(session.transcript().find("Enter UMS!"), std::string::npos) << session.transcript();
   EXPECT_NE(session.transcript().find("Card did not respond"), std::string::npos) << session.transcript();
   EXPECT_EQ(session.run_command("echo x$preboot"), "x\n");
@@ -43,7 +44,7 @@ TEST(BootSource, ForcedModesRunOneCommand) {
 TEST(BootSource, TheConsoleIsSilentWhileAHostToolUsesIt) {
   Session session{started_from(0x5200)};
   session.run_for(5 * kSecond);
-  EXPECT_EQ(session.transcript(), "\x1f");  // the service's greeting: "I understood nothing yet"
+  EXPECT_EQ(session.transcript(), "\x1f");  // the protocol starts with a NACK
 }
 
 TEST(BootSource, UpdateMetadataLivesOnTheBootMedium) {
@@ -79,7 +80,7 @@ TEST(BootSource, AMissingStoreForUpdateMetadataStopsTheBoard) {
   session.expect("Please RESET the board");
 }
 
-TEST(Diagnostics, CommandsShowTheBoard) {
+TEST(Diagnostics, BoardInfoCacheAndTimerCommands) {
   Session session = Session::booted();
   std::string info = session.run_command("bdinfo");
   for (const char *line : {"-> size     = 0x0000000040000000\n", "Build       = 64-bit\n", "devicetree  = board\n"})
@@ -103,7 +104,7 @@ TEST(Diagnostics, TimeStampsAreStashed) {
   EXPECT_NE(session.run_command("bootstage stash 90000000 x").find("Usage:"), std::string::npos);
 }
 
-TEST(Diagnostics, APanicPrintsItsMessageAsItIs) {
+TEST(Diagnostics, APanicMessageIsNotAFormatString) {
   Session session = Session::booted();
   session.type("panic %s%s%s%n\n");
   session.expect("\n%s%s%s%n");

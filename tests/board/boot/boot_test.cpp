@@ -1,4 +1,4 @@
-// Operating systems start from images in memory. A small program stands in for the kernel: it tells how it was entered.
+// Starts operating systems from images in memory. The kernel is a small program that prints how it was entered.
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -20,7 +20,7 @@ constexpr uint32_t kMiB = 1 << 20;
 
 std::string text_of(const Bytes &bytes) { return {reinterpret_cast<const char *>(bytes.data()), bytes.size()}; }
 
-// What a host program makes of some bytes.
+// Runs a host command on some bytes, and returns its output.
 std::string through(const std::string &command, const std::string &input) {
   const std::string name = testing::TempDir() + "boot_test_" + std::to_string(getpid());
   std::ofstream(name + ".in", std::ios::binary) << input;
@@ -60,7 +60,7 @@ const std::string &ramdisk() {
   return archive;
 }
 
-// What the kernel found.
+// The state in which the kernel was entered, as printed by itself.
 struct Entry {
   uint64_t address = 0, level = 0, x0 = 0, x1 = 1, x2 = 1, x3 = 1, system_control = ~0ull, first_word = 0, masked = 0;
 };
@@ -72,7 +72,7 @@ class Boot : public testing::Test {
     session.write_memory(kRamdisk, ramdisk());
   }
 
-  // Everything printed up to the kernel's own line, which fills `entry`.
+  // Runs a command that starts the kernel, and returns everything printed. Fills `entry` from the kernel's own line.
   std::string start(const std::string &command) {
     size_t before = session.transcript().size();
     session.type(command + "\r");
@@ -89,7 +89,7 @@ class Boot : public testing::Test {
     return output;
   }
 
-  // As the boot protocol of the kernel wants it.
+  // Checks what the kernel's boot protocol requires.
   void expect_proper_entry(uint64_t address) {
     constexpr uint64_t kMmuAndCaches = 1 << 0 | 1 << 2 | 1 << 12;
     EXPECT_EQ(entry.address, address);
@@ -143,7 +143,7 @@ std::string several_file_kernel() {
       several_files({kernel(), ramdisk(), tree()}));
 }
 
-// A ramdisk in an image of its own, 1 MiB behind the kernel's.
+// Appends a ramdisk in an image of its own, 1 MiB after the start of the kernel's.
 std::string with_ramdisk_image(std::string image, uint8_t arch) {
   image.resize(kMiB);
   return image + LegacyImage{.type = 3, .arch = arch}.with(ramdisk());
@@ -155,14 +155,14 @@ std::string kernel_with_offset() {
   put_little_endian(image, 8, kOffset);
   return image;
 }
-// With the kernel's address that tools put in when they are not told another.
+// Returns an image with the default kernel address of packaging tools. The loader then chooses the address itself.
 std::string android_image(const std::string &payload) {
   return AndroidImage{.kernel = payload, .ramdisk = ramdisk(), .trees = tree_table({tree()})}.bytes();
 }
 
 struct Way {
   const char *name;
-  std::string (*image)();  // at the kernel's address
+  std::string (*image)();  // written to kKernel
   const char *command;
   uint64_t entered_at;
   bool with_ramdisk = true;
@@ -171,15 +171,16 @@ struct Way {
 const Way ways[] = {
     {"Image", [] { return kernel(); }, "booti 8f800000 95c00000:48000 95800000", kKernel},
     {"ImageWithoutRamdisk", [] { return kernel(); }, "booti 8f800000 - 95800000", kKernel, false},
-    {"PackedImage", [] { return through("gzip -c", kernel()); }, "booti 8f800000 95c00000:48000 95800000", kKernel},
+    {"CompressedImage", [] { return through("gzip -c", kernel()); }, "booti 8f800000 95c00000:48000 95800000", kKernel},
     {"Legacy", [] { return legacy_kernel(); }, "bootm 8f800000 95c00000:48000 95800000", kElsewhere},
-    {"LegacyPacked", [] { return legacy_kernel(through("gzip -c", kernel()), 1); },
+    {"LegacyCompressed", [] { return legacy_kernel(through("gzip -c", kernel()), 1); },
      "bootm 8f800000 95c00000:48000 95800000", kElsewhere},
-    {"LegacyOverItsRamdisk", [] { return legacy_kernel(kernel(), 0, 0x95c40000); },
+    {"LegacyLoadedOverItsRamdisk", [] { return legacy_kernel(kernel(), 0, 0x95c40000); },
      "bootm 8f800000 95c00000:48000 95800000", 0x95e40000},
-    {"LegacyPackedOverItsRamdisk", [] { return legacy_kernel(through("gzip -c", kernel()), 1, kRamdisk); },
+    {"LegacyUnpackedOverItsRamdisk", [] { return legacy_kernel(through("gzip -c", kernel()), 1, kRamdisk); },
      "bootm 8f800000 95c00000:48000 95800000", 0x95e00000},
-    {"LegacyPackedWithPaddingWhereMostMemoryIsFree",
+    // The padding looks like an uncompressed size of 4 GiB. The load address is in the largest free block.
+    {"LegacyWithPaddingAfterGzipData",
      [] { return legacy_kernel(through("gzip -c", kernel()) + "\xff\xff\xff\xff", 1, 0x95e00000); },
      "bootm 8f800000 95c00000:48000 95800000", 0x95e00000},
     {"LegacyInPlace", [] { return legacy_kernel(kernel(), 0, kKernel + kLegacyHeader); }, "bootm 8f800000 - 95800000",
@@ -232,30 +233,32 @@ TEST_F(Boot, TheTreeTellsTheKernelAboutTheBoard) {
   EXPECT_NE(source.find(reservation), std::string::npos) << reservation << " in\n" << source;
 }
 
-// Those of distributions don't all fit below the limit for the smallest kernels.
+// A ramdisk that is too large to move below the default limit stays in place. If a user has set a lower limit, the boot
+// fails instead.
 TEST_F(Boot, ALargeRamdiskStaysWhereItWasLoaded) {
   session.write_memory(kKernel, kernel());
   session.run_command("setenv bootm_mapsize 8000000");
   EXPECT_TRUE(
       session.run_command("booti 8f800000 95c00000:10000000 95800000").ends_with("ramdisk - allocation error\n"));
-  session.run_command("setenv bootm_mapsize 10000000; setenv bootm_size 10000000");  // as many boards have it
-  session.run_ok("fdt addr 95800000; fdt resize; fdt chosen 95c00000 10000000");     // which reserves its memory
+  session.run_command("setenv bootm_mapsize 10000000; setenv bootm_size 10000000");  // as on many boards
+  session.run_ok("fdt addr 95800000; fdt resize; fdt chosen 95c00000 10000000");  // also reserves the ramdisk's memory
   start("booti 8f800000 95c00000:10000000 95800000");
   std::string source = handed_over_tree();
   EXPECT_EQ(tree_number(source, "linux,initrd-start"), kRamdisk);
   EXPECT_EQ(tree_number(source, "linux,initrd-end"), kRamdisk + 0x10000000);
 }
 
-// The tree goes to the highest place that the kernel can reach early on, and here the ramdisk lies right there.
-TEST_F(Boot, TheTreeSparesALargeRamdisk) {
+// The device tree goes to the highest free block that the kernel can access early on. Here, the ramdisk covers the end
+// of that memory.
+TEST_F(Boot, TheDeviceTreeDoesNotOverlapALargeRamdisk) {
   session.write_memory(kElsewhere, kernel());
   start("booti a0000000 88000000:d000000 95800000");
   expect_proper_entry(kElsewhere);
   EXPECT_LT(entry.x0, tree_number(handed_over_tree(), "linux,initrd-start"));
 }
 
-// It may neither stay nor go to where it usually goes.
-TEST_F(Boot, ALargeRamdiskLeavesWhatTheTreeReserves) {
+// The ramdisk can't stay, since it overlaps a reservation, and doesn't fit into the memory where it usually goes.
+TEST_F(Boot, ALargeRamdiskMovesOffReservedMemory) {
   session.write_memory(kKernel, kernel());
   session.run_ok("setenv bootm_size 10000000; fdt addr 95800000; fdt resize; fdt rsvmem add 98000000 1000");
   start("booti 8f800000 95c00000:10000000 95800000");
@@ -264,7 +267,7 @@ TEST_F(Boot, ALargeRamdiskLeavesWhatTheTreeReserves) {
   expect_memory(address, ramdisk(), "ramdisk");
 }
 
-TEST_F(Boot, StepByStep) {
+TEST_F(Boot, StepsOfBootmRunOnlyInOrder) {
   session.write_memory(kKernel, legacy_kernel());
   EXPECT_NE(session.run_command("bootm loados").find("Trying to execute a command out of order\n"), std::string::npos);
   session.run_ok("bootm start 8f800000 95c00000:48000 95800000");
@@ -275,19 +278,19 @@ TEST_F(Boot, StepByStep) {
   session.run_ok("bootm fdt");
   EXPECT_EQ(session.run_command("bootm cmdline"), "subcommand failed (err=-1)\n");
   session.run_ok("bootm prep");
-  session.run_ok("usb start");  // whose controllers write to memory
+  session.run_ok("usb start");  // its controllers write to memory until "bootm go" stops them
   start("bootm go");
   expect_proper_entry(kElsewhere);
   expect_ramdisk(handed_over_tree(), ramdisk());
 }
 
-TEST_F(Boot, NoStepFollowsAFailedOne) {
+TEST_F(Boot, StepsAfterAFailedStepAreRejected) {
   EXPECT_NE(session.run_command("bootm start 8f800000").find("ERROR: can't get kernel image!\n"), std::string::npos);
   EXPECT_NE(session.run_command("bootm loados").find("Trying to execute a command out of order\n"), std::string::npos);
 }
 
-// Trees in images follow each other without gaps, whatever their sizes.
-TEST_F(Boot, AnyOfSeveralAndroidTreesIsTaken) {
+// Device trees in an image are stored back to back, so they may start at any address.
+TEST_F(Boot, AnyDeviceTreeOfAnAndroidImageCanBeSelected) {
   std::string first = tree();
   first += std::string(first.size() % 4 ? 0 : 1, '\0');
   put_big_endian(first, 4, uint32_t(first.size()));
@@ -309,13 +312,13 @@ TEST_F(Boot, AnyOfSeveralAndroidTreesIsTaken) {
   EXPECT_NE(session.run_command("adtimg dump").find("Error: dt_table_entry["), std::string::npos) << "endless table";
 }
 
-// The steps of a start that change the tree, each by hand.
-TEST_F(Boot, ATreeIsFittedToTheBoard) {
+// Runs, one by one, the steps of a boot that change the device tree.
+TEST_F(Boot, FdtCommandsAdaptTheTreeToTheBoard) {
   session.run_ok("fdt addr 95800000 4000; fdt boardsetup; fdt systemsetup; fdt memory 80000000 20000000");
   EXPECT_EQ(session.run_ok("fdt print /memory@0 reg"), "reg = <0x00000000 0x80000000 0x00000000 0x20000000>\n");
 }
 
-TEST_F(Boot, BytesOfAPropertyAreTakenWhole) {
+TEST_F(Boot, HalfBytesInPropertiesAreRejected) {
   session.run_ok("fdt addr 95800000 4000");
   const struct {
     const char *value, *stored;
@@ -328,7 +331,7 @@ TEST_F(Boot, BytesOfAPropertyAreTakenWhole) {
     EXPECT_EQ(session.run_command(std::string("fdt set / x ") + value + "; fdt print / x"), stored);
 }
 
-// A length from outside must not lead out of the tree.
+// An invalid length must not cause reads past the end of the tree.
 TEST_F(Boot, DamagedTreesAreNotPrinted) {
   session.run_ok("fdt addr 95800000");
   std::string damaged_tree = tree();
@@ -337,7 +340,7 @@ TEST_F(Boot, DamagedTreesAreNotPrinted) {
   EXPECT_EQ(session.run_command("fdt print"), "libfdt fdt_check_header(): FDT_ERR_BADSTRUCTURE\n");
 }
 
-TEST_F(Boot, TreesMayLieAnywhere) {
+TEST_F(Boot, DeviceTreesMayBeUnaligned) {
   session.write_memory(kTree + 1, tree());
   session.run_ok("fdt addr 95800001");
   const std::string at_odd_address = session.run_ok("fdt print; fdt resize; fdt set / x <1>; fdt print / x");
@@ -346,7 +349,7 @@ TEST_F(Boot, TreesMayLieAnywhere) {
   EXPECT_EQ(session.run_ok("fdt print; fdt resize; fdt set / x <1>; fdt print / x"), at_odd_address);
 }
 
-TEST_F(Boot, TreesOfForgottenVersionsAreRefused) {
+TEST_F(Boot, DeviceTreesOfOldVersionsAreRejected) {
   session.run_ok("fdt addr 95800000; mw.l 95800014 02000000; mw.l 95800018 02000000");
   for (const char *command : {"fdt addr 95800000", "fdt print"})
     EXPECT_EQ(session.run_command(command), "libfdt fdt_check_header(): FDT_ERR_BADVERSION\n");
@@ -376,8 +379,9 @@ TEST_F(Boot, SilencesTheKernelOnDemand) {
   }
 }
 
-// The ramdisk moves to the highest place that the kernel can reach, and by default the kernel lies right there.
-TEST_F(Boot, TheRamdiskSparesAKernelThatOverwroteItsImage) {
+// The ramdisk goes to the highest free block that the kernel can access early on, and by default the kernel is at the
+// end of that memory.
+TEST_F(Boot, TheRamdiskAvoidsAKernelThatOverwroteItsImage) {
   std::string large = kernel() + std::string(9 * kMiB, '\x5a');
   session.write_memory(kKernel, legacy_kernel(large, 0, kKernel));
   start("bootm 8f800000 95c00000:48000 95800000");
@@ -386,7 +390,7 @@ TEST_F(Boot, TheRamdiskSparesAKernelThatOverwroteItsImage) {
   expect_ramdisk(handed_over_tree(), ramdisk());
 }
 
-// Settings and addresses that suit other boards, and are copied from there.
+// Settings and addresses made for other boards, which users copy.
 struct Setting {
   const char *name;
   std::string (*image)();
@@ -400,34 +404,36 @@ std::string packed_kernel() { return through("gzip -c", kernel()); }
 std::string large_packed_kernel() { return through("lzop -c", kernel() + std::string(9 * kMiB, 'x')); }
 
 const Setting settings[] = {
-    {"FilesStay", kernel, kStay, kUsual},
+    {"FilesStayInPlace", kernel, kStay, kUsual},
     {"TheLoadersTree", kernel, kStay, "booti 8f800000 95c00000:48000 $fdtcontroladdr"},
     {"TreeNotAligned", kernel, "cp.b 95800000 95810004 4000; setenv fdt_high ffffffffffffffff",
      "booti 8f800000 95c00000:48000 95810004"},
-    {"RamdiskBehindTree", kernel, "cp.b 95c00000 95800168 48000; run stay", "booti 8f800000 95800168:48000 95800000"},
-    {"RamdiskBehindTreeOfBootm", [] { return legacy_kernel(); }, "cp.b 95c00000 95800168 48000; run stay",
+    {"RamdiskRightAfterTree", kernel, "cp.b 95c00000 95800168 48000; run stay",
+     "booti 8f800000 95800168:48000 95800000"},
+    {"RamdiskRightAfterTreeWithBootm", [] { return legacy_kernel(); }, "cp.b 95c00000 95800168 48000; run stay",
      "bootm 8f800000 95800168:48000 95800000", kElsewhere},
     {"LimitsBelowMemory", kernel, "setenv fdt_high 10000000; setenv initrd_high 0x0fffffff", kUsual},
-    {"LimitsWithoutRoom", kernel, "setenv fdt_high 80000fff; setenv initrd_high 80000001", kUsual},
+    {"LimitsTooLowForTheFiles", kernel, "setenv fdt_high 80000fff; setenv initrd_high 80000001", kUsual},
     {"LimitsOf32Bits", kernel, "setenv fdt_high ffffffff; setenv initrd_high 0xffffffff", kUsual},
     {"LimitsAtOddAddresses", kernel, "setenv fdt_high 8a000123; setenv initrd_high 8a000321", kUsual},
-    {"MemoryElsewhere", kernel, "setenv bootm_low 40000000; setenv bootm_size 10000000", kUsual},
-    {"MemoryBeginsLater", kernel, "setenv bootm_low a0000000; setenv bootm_size 10000000", kUsual},
-    {"MemoryAbove", kernel, "setenv bootm_low c0000000", kUsual},
-    {"MemoryWithoutSize", kernel, "setenv bootm_size 0; setenv bootm_mapsize 0", kUsual},
-    {"MemoryOfMistypedSize", kernel, "setenv bootm_size 256M; setenv bootm_mapsize 256M", kUsual},
-    {"MemoryWithoutEnd", kernel, "setenv bootm_mapsize ffffffffffffffff", kUsual},
+    {"BootmWindowBelowRam", kernel, "setenv bootm_low 40000000; setenv bootm_size 10000000", kUsual},
+    {"BootmWindowAboveTheKernel", kernel, "setenv bootm_low a0000000; setenv bootm_size 10000000", kUsual},
+    {"BootmWindowAboveRam", kernel, "setenv bootm_low c0000000", kUsual},
+    {"BootmWindowOfSizeZero", kernel, "setenv bootm_size 0; setenv bootm_mapsize 0", kUsual},
+    {"BootmWindowOfMistypedSize", kernel, "setenv bootm_size 256M; setenv bootm_mapsize 256M", kUsual},
+    {"BootmWindowWithOverflowingSize", kernel, "setenv bootm_mapsize ffffffffffffffff", kUsual},
     {"UnpackedOverRamdisk", packed_kernel, "cp.b 95c00000 897f0000 48000", "booti 8f800000 897f0000:48000 95800000"},
     {"UnpackedOverTree", packed_kernel, "cp.b 95800000 89800000 4000", "booti 8f800000 95c00000:48000 89800000"},
-    {"UnpackedOutsideOfMemory", packed_kernel, "setenv kernel_comp_addr_r 44000000", kUsual},
-    {"UnpackedIntoTheLoader", packed_kernel, "setenv kernel_comp_addr_r bff00000", kUsual},
-    {"UnpackedOverItself", packed_kernel, "setenv kernel_comp_addr_r 8f800010", kUsual},
-    {"UnpackedBehindItself", large_packed_kernel, "setenv kernel_comp_addr_r 8f000000", kUsual},
+    {"UnpackedOutsideRam", packed_kernel, "setenv kernel_comp_addr_r 44000000", kUsual},
+    {"UnpackedOverTheLoader", packed_kernel, "setenv kernel_comp_addr_r bff00000", kUsual},
+    {"UnpackAddressInsideCompressedData", packed_kernel, "setenv kernel_comp_addr_r 8f800010", kUsual},
+    {"UnpackAddressShortlyBeforeCompressedData", large_packed_kernel, "setenv kernel_comp_addr_r 8f000000", kUsual},
 };
-class OtherBoards : public Boot, public testing::WithParamInterface<Setting> {};
-INSTANTIATE_TEST_SUITE_P(Board, OtherBoards, testing::ValuesIn(settings), [](auto &info) { return info.param.name; });
+class SettingsOfOtherBoards : public Boot, public testing::WithParamInterface<Setting> {};
+INSTANTIATE_TEST_SUITE_P(Board, SettingsOfOtherBoards, testing::ValuesIn(settings),
+                         [](auto &info) { return info.param.name; });
 
-TEST_P(OtherBoards, LendTheirSettings) {
+TEST_P(SettingsOfOtherBoards, StillStartTheKernel) {
   session.write_memory(kKernel, GetParam().image());
   session.run_ok(std::string("setenv stay '") + kStay + "'");
   session.run_ok(GetParam().settings);
@@ -436,7 +442,7 @@ TEST_P(OtherBoards, LendTheirSettings) {
   expect_ramdisk(handed_over_tree(), ramdisk());
 }
 
-TEST(SavedSettings, StillStartTheBoard) {
+TEST(SavedSettings, StartTheKernelAfterAReset) {
   constexpr uint32_t kFromSd = 0x1100;
   Session session{{.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, kFromSd}}}, [](Board &board) {
                     board.sd_slot().insert(std::make_shared<simboard::SdCard>(simboard::Image(16 << 20)));
@@ -452,7 +458,7 @@ TEST(SavedSettings, StillStartTheBoard) {
 
 struct KernelThatClearsMemory : Boot {
   KernelThatClearsMemory() {
-    put_little_endian(image, 16, 8 * kMiB);  // ends where ramdisk and tree would end
+    put_little_endian(image, 16, 8 * kMiB);  // overlaps the addresses to which ramdisk and tree usually move
   }
   void expect_sparing(const std::string &container, const std::string &command) {
     session.write_memory(kTree + 2 * kMiB, container);
@@ -464,17 +470,17 @@ struct KernelThatClearsMemory : Boot {
   std::string image = kernel();
 };
 
-TEST_F(KernelThatClearsMemory, IsSparedBehindALegacyHeader) {
+TEST_F(KernelThatClearsMemory, LegacyImageOverlapsNeitherRamdiskNorTree) {
   expect_sparing(legacy_kernel(image, 0, kKernel), "bootm 95a00000 95c00000:48000 95800000");
 }
 
-TEST_F(KernelThatClearsMemory, IsSparedInAnAndroidImage) {
+TEST_F(KernelThatClearsMemory, AndroidImageOverlapsNeitherRamdiskNorTree) {
   AndroidImage android{.kernel = image, .ramdisk = ramdisk(), .trees = tree(), .kernel_address = kKernel};
   expect_sparing(android.bytes(), "bootm 95a00000");
 }
 
-// Below the secure firmware there is less.
-TEST_F(KernelThatClearsMemory, GoesToWhereThereIsEnough) {
+// The kernel needs 40 MiB, but only 32 MiB are free between the start of RAM and the secure firmware.
+TEST_F(KernelThatClearsMemory, IsMovedToALargeEnoughFreeBlock) {
   put_little_endian(image, 16, 40 * kMiB);
   std::string whole = image;
   whole.resize(40 * kMiB);
@@ -495,7 +501,8 @@ TEST_F(KernelThatClearsMemory, GoesToWhereThereIsEnough) {
   }
 }
 
-// Others write there while the system runs. The file, which lies there as well, arrives whole.
+// The kernel has to move, since firmware or other processors may write to the reserved memory while the system runs.
+// Its file overlaps that memory, too, and must still be copied intact.
 struct KernelOnReservedMemory : KernelThatClearsMemory {
   void expect_leaving(const std::string &command, uint32_t size = 40 * kMiB) {
     put_little_endian(image, 16, size);
@@ -508,13 +515,13 @@ struct KernelOnReservedMemory : KernelThatClearsMemory {
     expect_memory(entry.address, image, "kernel");
   }
 };
-TEST_F(KernelOnReservedMemory, Leaves) { expect_leaving("booti 8f800000 - 95800000"); }
-TEST_F(KernelOnReservedMemory, LeavesWhenItCameInAnImage) { expect_leaving("bootm a0000000 - 95800000"); }
-TEST_F(KernelOnReservedMemory, LeavesAWindowWithoutRoom) {
+TEST_F(KernelOnReservedMemory, IsMoved) { expect_leaving("booti 8f800000 - 95800000"); }
+TEST_F(KernelOnReservedMemory, IsMovedIfItWasInALegacyImage) { expect_leaving("bootm a0000000 - 95800000"); }
+TEST_F(KernelOnReservedMemory, IsMovedOutsideATooSmallBootmWindow) {
   expect_leaving("setenv bootm_size 10000000; fdt move 95800000 b0000000 4000; booti 8f800000 - b0000000", 200 * kMiB);
 }
-// Old kernels run at the beginning of the memory only.
-TEST_F(KernelOnReservedMemory, StaysWhenItMust) {
+// Old kernels only run at the start of RAM, even if that is reserved.
+TEST_F(KernelOnReservedMemory, StaysIfItMustRunAtTheStartOfRam) {
   put_little_endian(image, 24, 0);
   session.run_ok("fdt addr 95800000; fdt resize; fdt rsvmem add 80008000 1000");
   session.write_memory(kElsewhere, android_image(image));
@@ -522,8 +529,9 @@ TEST_F(KernelOnReservedMemory, StaysWhenItMust) {
   expect_proper_entry(kRam);
 }
 
-// A packed one may stay where it was unpacked, which is here left to the loader.
-TEST_F(KernelThatClearsMemory, SparesWhatTheTreeReserves) {
+// A compressed kernel may run where it was unpacked, so unpacking must avoid reserved memory, too. In the last case,
+// the loader chooses the address, because kernel_comp_addr_r isn't in RAM.
+TEST_F(KernelThatClearsMemory, AvoidsMemoryReservedByTheDeviceTree) {
   put_little_endian(image, 16, 40 * kMiB);
   const struct {
     std::string file;
@@ -567,9 +575,9 @@ TEST_F(Boot, TreesReserveUpToAHundredSeparateRegions) {
   other.expect("Too many separate regions are reserved: there are 128\r\n");
 }
 
-// The kernel's memory reaches into what others own. If it can't go elsewhere, what is left of it is its own.
-struct KernelBesideOthers : Boot {
-  KernelBesideOthers()
+// The kernel's memory overlaps a reserved region. A kernel that can't run elsewhere gets the rest of that memory.
+struct KernelOverlappingReservedMemory : Boot {
+  KernelOverlappingReservedMemory()
       : Boot{{.tree =
                   board_tree_with("reserved-memory { a@80800000 { reg = <0 0x80800000 0 0x100000>; no-map; }; };")}} {}
   void start_at_beginning(uint32_t flags) {
@@ -582,13 +590,13 @@ struct KernelBesideOthers : Boot {
   }
 };
 
-TEST_F(KernelBesideOthers, MovesAway) {
+TEST_F(KernelOverlappingReservedMemory, IsMovedIfItCanRunElsewhere) {
   start_at_beginning(1 << 3);
   EXPECT_GT(entry.address, 0x80900000u);
   expect_proper_entry(entry.address);
 }
 
-TEST_F(KernelBesideOthers, KeepsItsMemory) {
+TEST_F(KernelOverlappingReservedMemory, KeepsItsOtherMemoryIfItCannotMove) {
   start_at_beginning(0);
   expect_proper_entry(kRam);
   EXPECT_GE(entry.x0, kRam + 24 * kMiB);
@@ -602,8 +610,9 @@ struct BootFromFlash : Boot {
   }
 };
 
-// It is read like RAM, but a kernel can't use what lies there, even when it is told not to move it.
-TEST_F(BootFromFlash, ImagesAreUsedWhereTheyLie) {
+// Flash memory is read like RAM, but files for the kernel are copied to RAM, even if the settings say to leave them in
+// place.
+TEST_F(BootFromFlash, ImagesAreReadInPlaceAndFilesCopiedToRam) {
   put(0x800000, several_file_kernel());
   session.run_ok("setenv fdt_high ffffffffffffffff; setenv initrd_high ffffffffffffffff; iminfo 60800000");
   start("bootm 60800000");
@@ -612,8 +621,8 @@ TEST_F(BootFromFlash, ImagesAreUsedWhereTheyLie) {
   EXPECT_GE(entry.x0, 0x80000000u);
 }
 
-// The last bytes of the memory: what the kernel clears behind its file isn't there. Most unpackers read words at any
-// address.
+// The kernel's header gives a larger size than that of the file, which ends where the flash memory ends: the loader
+// must not read past it. Most decompressors make unaligned accesses, which must work in flash memory, too.
 struct KernelInFlash : BootFromFlash, testing::WithParamInterface<const char *> {
   void start_at_end(const std::string &file) {
     const uint64_t offset = 64 * kMiB - file.size();
@@ -633,7 +642,7 @@ TEST_P(KernelInFlash, RunsInRam) {
   expect_proper_entry(is_packed() ? kUnpacked : kRam);
 }
 
-// Below the secure firmware there are 32 MiB.
+// Only 32 MiB are free below the secure firmware.
 TEST_P(KernelInFlash, MayBeLarge) {
   std::string large = kernel();
   put_little_endian(large, 16, 40 * kMiB);
@@ -643,7 +652,7 @@ TEST_P(KernelInFlash, MayBeLarge) {
   expect_proper_entry(entry.address / (2 * kMiB) * (2 * kMiB));
 }
 
-TEST_F(BootFromFlash, TreesMayLieAtEachMultipleOfFour) {
+TEST_F(BootFromFlash, DeviceTreesNeedOnlyFourByteAlignment) {
   const std::string with_reservation = through(
       "dtc -q -I dts -O dtb",
       "/dts-v1/; /memreserve/ 0x90000000 0x1000; / "
@@ -657,7 +666,7 @@ TEST_F(BootFromFlash, TreesMayLieAtEachMultipleOfFour) {
     EXPECT_NE(output.find("0000000090000000"), std::string::npos) << output;
     EXPECT_NE(output.find("\nfrom a FIT\n"), std::string::npos) << output;
   }
-  // Between two looks it takes commands.
+  // The flash memory still accepts commands between reads.
   session.run_ok("erase 60800000 +40000; cp.b 95800001 60800003 100; cmp.b 95800001 60800003 100");
 }
 
@@ -672,7 +681,7 @@ TEST_F(BootFromFlash, ScriptsAndTreesAreReadButNotChanged) {
   session.run_ok("fdt move 60900000 90000000 4000; fdt set / model x");
 }
 
-TEST_F(Boot, TheRamdiskSparesTheTree) {
+TEST_F(Boot, TheRamdiskDoesNotOverwriteTheDeviceTree) {
   std::string large(12 * kMiB, '\xa5');
   session.write_memory(kRamdisk, large);
   session.write_memory(0x8fe00000, tree());
@@ -684,7 +693,7 @@ TEST_F(Boot, TheRamdiskSparesTheTree) {
   expect_ramdisk(source, large);
 }
 
-TEST_F(Boot, KernelsMayBeOfAnySize) {
+TEST_F(Boot, ALargeCompressedKernelStarts) {
   std::string large = kernel();
   large.resize(150 * kMiB);
   session.write_memory(kKernel, legacy_kernel(through("gzip -1 -c", large), 1));
@@ -692,31 +701,32 @@ TEST_F(Boot, KernelsMayBeOfAnySize) {
   expect_proper_entry(kElsewhere);
 }
 
-// Scripts give a ramdisk more room than it has, and use the rest for something else.
-struct Roomy {
+// Scripts often give a size larger than the ramdisk, and load something else into the rest.
+struct OversizedRamdisk {
   const char *name, *preparation, *command;
   std::string (*image)() = kernel;
 };
 std::string kernel_that_moves() {
   std::string image = kernel();
-  put_little_endian(image, 24, 0);  // to the beginning of the memory
+  put_little_endian(image, 24, 0);  // must run at the start of RAM
   return image;
 }
-const Roomy roomy[] = {
-    {"OverTheTree", "", "booti 8f800000 95000000:2000000 95800000"},
-    {"OverTheTreeOfBootm", "", "bootm 8f800000 95000000:2000000 95800000", [] { return legacy_kernel(); }},
-    {"OverTheKernel", "", "booti 8f800000 8f000000:2000000 95800000"},
-    {"OverAPackedKernel", "", "booti 8f800000 8f000000:2000000 95800000", packed_kernel},
-    {"OverAKernelThatMoves", "", "booti 8f800000 8f000000:2000000 95800000", kernel_that_moves},
-    {"OverTheKernelsPlace", "", "bootm 8f800000 9f000000:2000000 95800000", [] { return legacy_kernel(); }},
-    {"InTheRoomOfTheTree", "fdt addr 95800000; fdt resize 100000", "booti 8f800000 95880000:48000 95800000"},
-    {"StayingOverTheTree", "setenv initrd_high ffffffffffffffff; setenv fdt_high ffffffffffffffff",
+const OversizedRamdisk oversized_ramdisks[] = {
+    {"CoversTheTree", "", "booti 8f800000 95000000:2000000 95800000"},
+    {"CoversTheTreeWithBootm", "", "bootm 8f800000 95000000:2000000 95800000", [] { return legacy_kernel(); }},
+    {"CoversTheKernel", "", "booti 8f800000 8f000000:2000000 95800000"},
+    {"CoversACompressedKernel", "", "booti 8f800000 8f000000:2000000 95800000", packed_kernel},
+    {"CoversAKernelThatMoves", "", "booti 8f800000 8f000000:2000000 95800000", kernel_that_moves},
+    {"CoversTheKernelsLoadAddress", "", "bootm 8f800000 9f000000:2000000 95800000", [] { return legacy_kernel(); }},
+    {"InsideTheTreesFreeSpace", "fdt addr 95800000; fdt resize 100000", "booti 8f800000 95880000:48000 95800000"},
+    {"CoversTheTreeAndStaysInPlace", "setenv initrd_high ffffffffffffffff; setenv fdt_high ffffffffffffffff",
      "booti 8f800000 95000000:2000000 95800000"},
 };
-class RamdiskWithRoom : public Boot, public testing::WithParamInterface<Roomy> {};
-INSTANTIATE_TEST_SUITE_P(Board, RamdiskWithRoom, testing::ValuesIn(roomy), [](auto &info) { return info.param.name; });
+class RamdiskWithTooLargeSize : public Boot, public testing::WithParamInterface<OversizedRamdisk> {};
+INSTANTIATE_TEST_SUITE_P(Board, RamdiskWithTooLargeSize, testing::ValuesIn(oversized_ramdisks),
+                         [](auto &info) { return info.param.name; });
 
-TEST_P(RamdiskWithRoom, Starts) {
+TEST_P(RamdiskWithTooLargeSize, IsPassedToTheKernelIntact) {
   session.write_memory(kKernel, GetParam().image());
   session.run_ok(std::string("true; ") + GetParam().preparation);
   const std::string command = GetParam().command;
@@ -727,7 +737,7 @@ TEST_P(RamdiskWithRoom, Starts) {
   expect_memory(tree_number(source, "linux,initrd-start"), ramdisk(), "ramdisk");
 }
 
-TEST_F(Boot, TheRamdiskSparesWhatTheTreeReserves) {
+TEST_F(Boot, TheRamdiskAvoidsReservedMemory) {
   session.write_memory(kElsewhere, kernel());
   session.run_ok("fdt addr 95800000; fdt resize; fdt rsvmem add 8f000000 1000000");
   start("booti a0000000 95c00000:48000 95800000");
@@ -736,8 +746,8 @@ TEST_F(Boot, TheRamdiskSparesWhatTheTreeReserves) {
   EXPECT_LT(tree_number(source, "linux,initrd-start"), 0x8f000000u);
 }
 
-// An Image may ask for the start of RAM, of which the secure firmware has a part.
-TEST_F(Boot, AnImageMayMoveToTheStartOfMemory) {
+// An Image may require the start of RAM, where only the memory below the secure firmware is free.
+TEST_F(Boot, AKernelMovesToTheStartOfRamIfItFits) {
   std::string image = kernel();
   put_little_endian(image, 24, 0);
   put_little_endian(image, 8, 0x80000);
@@ -754,7 +764,7 @@ TEST_F(Boot, AnImageMayMoveToTheStartOfMemory) {
 
 struct Refusal {
   const char *name;
-  std::string (*image)();  // at the kernel's address
+  std::string (*image)();  // written to kKernel
   const char *command, *message;
 };
 
@@ -783,7 +793,7 @@ const Refusal refusals[] = {
      "ERROR: booting os 'Enea OSE' (22) is not supported\n"},
     {"UnknownSystem", [] { return altered({.os = 0x50, .load = kElsewhere}); }, kBoot,
      "ERROR: booting os 'Unknown OS' (80) is not supported\n"},
-    {"EndlessPayload",
+    {"PayloadSizeTooLarge",
      [] {
        std::string image = legacy_kernel();
        put_big_endian(image, 12, 0xfffffff0);
@@ -811,7 +821,7 @@ const Refusal refusals[] = {
        return image;
      },
      "booti 8f800000 80100010:10 95800000", "ERROR: RD image overlaps OS image (OS=0x80100000..0x80110000)\n"},
-    {"ImageOffsetBehindMemory",
+    {"ImageOffsetPastMemory",
      [] {
        std::string image = image_with(8, 0x40000000);
        put_little_endian(image, 24, 0);
@@ -821,13 +831,13 @@ const Refusal refusals[] = {
     {"TreeInPeripherals", [] { return kernel(); }, "booti 8f800000 - 12345678",
      "ERROR: Did not find a cmdline Flattened Device Tree\nCould not find a valid device tree\n"},
     {"TreeWithEndlessReservations", [] { return kernel(); },
-     // What follows the place that the map moves to goes on to the end of the tree.
+     // Moves the memory reservation map, and fills everything from there on, so that the map has no end.
      "mw.b 95800013 80; mw.b 95800080 ff 1000; booti 8f800000 - 95800000",
      "ERROR: image is not a fdt - must RESET the board to recover.\nCould not find a valid device tree\n"},
-    {"PackedImageWithoutRoom", [] { return through("gzip -c", kernel()); },
+    {"CompressedImageWithoutUnpackAddress", [] { return through("gzip -c", kernel()); },
      "setenv kernel_comp_addr_r; booti 8f800000 - 95800000",
      "kernel_comp_addr_r or kernel_comp_size is not provided!\n"},
-    {"PackedImageDamaged", [] { return packed_kernel().replace(10, 100, 100, '\xff'); }, kUsual,
+    {"CompressedImageDamaged", [] { return packed_kernel().replace(10, 100, 100, '\xff'); }, kUsual,
      "ERROR: the Image at 0x8f800000 is damaged, or there is no room to unpack it\n"},
     {"TreeOverRamdisk", kernel, "booti 8f800000 95800010:48000 95800000",
      "ERROR: RD image overlaps FDT image (FDT=0x95800000..0x95800"},
@@ -836,28 +846,28 @@ const Refusal refusals[] = {
      "ERROR: FDT image overlaps OS image (OS=0x8f900000..0x90100000)\n"},
     {"KernelUnpackedOverTree", [] { return legacy_kernel(through("gzip -c", kernel_that_moves()), 1, 0x95800000); },
      kBoot, "ERROR: FDT image overlaps OS image (OS=0x95800000..0x95"},
-    {"TreeIntoTheLoader",
+    {"TreeLoadedOverTheLoader",
      [] {
        std::string image = kernel();
        image.resize(kMiB);
        return image + LegacyImage{.type = 8, .load = 0xbf800000}.with(tree());
      },
      "booti 8f800000 - 8f900000", "ERROR: fdt load address is reserved"},
-    {"TreeIntoTheKernel",
+    {"TreeLoadedOverTheKernel",
      [] {
        std::string image = kernel();
        image.resize(kMiB);
        return image + LegacyImage{.type = 8, .load = kKernel + 64}.with(tree());
      },
      "booti 8f800000 - 8f900000", "ERROR: fdt load address is reserved"},
-    {"NoReachableMemory", [] { return kernel(); },
+    {"NoSpaceBelowTheLimit", [] { return kernel(); },
      "setenv bootm_mapsize 100000; booti 8f800000 95c00000:200000 95800000", "ramdisk - allocation error\n"},
 };
 
-class BootRefuses : public Boot, public testing::WithParamInterface<Refusal> {};
-INSTANTIATE_TEST_SUITE_P(Board, BootRefuses, testing::ValuesIn(refusals), [](auto &info) { return info.param.name; });
+class BootErrors : public Boot, public testing::WithParamInterface<Refusal> {};
+INSTANTIATE_TEST_SUITE_P(Board, BootErrors, testing::ValuesIn(refusals), [](auto &info) { return info.param.name; });
 
-TEST_P(BootRefuses, WithAMessage) {
+TEST_P(BootErrors, PrintAMessage) {
   session.write_memory(kKernel, GetParam().image());
   std::string output = session.run_command(GetParam().command);
   EXPECT_NE(output.find(GetParam().message), std::string::npos) << output;
@@ -865,7 +875,7 @@ TEST_P(BootRefuses, WithAMessage) {
   EXPECT_EQ(session.resets(), 0u);
 }
 
-// What was overwritten can't be called again: the board starts anew.
+// Loading an OS may overwrite anything. If it fails, the board resets instead of returning to the prompt.
 TEST_F(Boot, ResetsWhenTheKernelCannotBeLoaded) {
   std::string packed = through("gzip -c", kernel() + std::string(300000, 'x'));
   const struct {
@@ -892,9 +902,9 @@ TEST_F(Boot, ResetsWhenTheKernelCannotBeLoaded) {
   }
 }
 
-// The tree as it came tells neither how much memory there is nor what the system shall do.
+// Without the loader's changes, the tree lacks the size of the memory and the kernel's command line.
 TEST_F(Boot, ResetsWhenTheTreeCannotBeCompleted) {
-  session.write_memory(kRam, image_with(16, kMiB));  // which fills the memory where the tree may go
+  session.write_memory(kRam, image_with(16, kMiB));  // fills the memory where the tree may go
   session.type("setenv bootm_mapsize 100000; booti 80000000 - 95800000\r");
   EXPECT_EQ(session.run_to_end(), Session::End::kReset);
   EXPECT_NE(session.transcript().find("FDT creation failed!"), std::string::npos) << session.transcript();
@@ -921,7 +931,7 @@ TEST_F(Boot, ScriptsRunFromImages) {
             "## Executing script at 95c00000\nWrong image format for \"source\" command\n");
 }
 
-TEST_F(Boot, ImagesAreListedAndTakenApart) {
+TEST_F(Boot, PartsOfImagesAreListedAndExtracted) {
   const std::vector<std::string> files = {"first", "second!!", std::string(70000, 't')};
   LegacyImage several{.type = 4, .load = 0x1000, .entry = 0x2000, .name = std::string(40, 'n')};
   session.write_memory(kKernel, several.with(several_files(files)));
@@ -956,12 +966,12 @@ TEST_F(Boot, ImagesAreListedAndTakenApart) {
             std::string::npos);
   EXPECT_NE(session.run_ok("imxtract 8f800000 0 a1000000").find("   Uncompressing part 0 ... OK\n"), std::string::npos);
   expect_memory(0xa1000000, files[2], "unpacked part");
-  // Also to where it comes from.
+  // The target may overlap the image.
   session.run_ok("imxtract 8f800000 0 8f800040");
   expect_memory(0x8f800040, files[2], "unpacked part");
 }
 
-TEST_F(Boot, TablesOfTreesAreShownAndSearched) {
+TEST_F(Boot, AndroidDeviceTreeTablesAreShownAndSearched) {
   EXPECT_EQ(session.run_command("adtimg dump"), "Error: Please, call 'adtimg addr <addr>'. Aborting!\n");
   session.write_memory(kKernel, tree_table({tree(), tree()}));
   session.run_ok("adtimg addr 8f800000");

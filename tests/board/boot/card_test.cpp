@@ -1,4 +1,4 @@
-// From power-on to a system that lies on a card, with nobody at the console, and by hand.
+// Starts a system from a card: after power-on without any key, and by commands.
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
@@ -70,7 +70,7 @@ class CardBoot : public testing::Test {
   }
 };
 
-TEST_F(CardBoot, StartsWithoutAnyKey) {
+TEST_F(CardBoot, StartsWithoutUserInput) {
   for (bool emmc : {false, true}) {
     constexpr uint64_t kContext = simboard::Tamp::kBase + simboard::Tamp::kBootContext;
     Session session{{.presets = {{kContext, emmc ? kFromEmmc : kFromSdCard}}}, [&](Board &board) {
@@ -86,8 +86,9 @@ TEST_F(CardBoot, StartsWithoutAnyKey) {
   }
 }
 
-// With its exact size, a ramdisk is not one in a larger room, of which the end may hold something else.
-TEST_F(CardBoot, AFileWhoseEndWasOverwrittenIsNoRamdisk) {
+// If the given size is the exact size of the ramdisk, a file that overlaps its end has damaged it. A larger size may
+// just be an upper bound: then there is only a warning.
+TEST_F(CardBoot, APartlyOverwrittenRamdiskIsRejected) {
   Session session = Session::booted();
   session.board().sd_slot().insert(std::make_shared<SdCard>(image(), 1));
   session.run_ok("load mmc 0 90000000 /boot/Image; load mmc 0 95000000 /boot/initrd; setenv size $filesize");
@@ -99,14 +100,14 @@ TEST_F(CardBoot, AFileWhoseEndWasOverwrittenIsNoRamdisk) {
   EXPECT_NE(session.transcript().find("WARNING: RD image overlaps FDT image"), std::string::npos);
 }
 
-// One that answers, but whose blocks can't be read any more: each attempt takes seconds.
+// A card that answers, but whose blocks can't be read any more: each attempt takes seconds.
 std::shared_ptr<SdCard> dying_card() {
   Image worn{64 << 20};
   worn.damage(0, worn.size());
   return std::make_shared<SdCard>(worn, 2);
 }
 
-TEST_F(CardBoot, ADyingCardDoesntHoldUpTheOthers) {
+TEST_F(CardBoot, AFailingCardCausesOnlyShortDelays) {
   constexpr uint64_t kContext = simboard::Tamp::kBase + simboard::Tamp::kBootContext;
   Session session{{.presets = {{kContext, kFromEmmc}}}, [&](Board &board) {
                     board.emmc_slot().insert(std::make_shared<Emmc>(image()));
@@ -127,8 +128,9 @@ TEST_F(CardBoot, ADyingCardDoesntHoldUpTheOthers) {
   EXPECT_LT(session.board().clock.now() - start, 40 * kSecond) << session.transcript();
 }
 
-// The SD card holds the same system, but fails for good at one of its reads; the next one in turn starts.
-TEST_F(CardBoot, ASystemStartsWhereverTheFirstCardDies) {
+// Both cards have the same system. The SD card is tried first, and fails permanently from one of its reads on: then the
+// eMMC's system must start.
+TEST_F(CardBoot, TheSecondCardBootsIfTheFirstFailsAtAnyRead) {
   bool reached = true;
   for (unsigned at = 1; reached; at += 1 + at / 4) {
     SCOPED_TRACE(at);
@@ -146,8 +148,8 @@ TEST_F(CardBoot, ASystemStartsWhereverTheFirstCardDies) {
   }
 }
 
-// Its table can still be read, and UEFI looks for a file system in each partition.
-TEST_F(CardBoot, DeadPartitionsDontAddUp) {
+// The partition table can still be read, so UEFI looks for a file system in each unreadable partition.
+TEST_F(CardBoot, ManyUnreadablePartitionsCauseNoLongDelay) {
   Session session = Session::booted();
   auto card = std::make_shared<SdCard>(Image{64 << 20}, 2);
   session.board().sd_slot().insert(card);
@@ -178,12 +180,12 @@ TEST_F(CardBoot, TheScanStartsWhatItFinds) {
   output = session.run_command("bootflow scan -l");
   EXPECT_TRUE(output.starts_with("Flags not supported: enable CONFIG_BOOTSTD_FULL\nbootflow - Boot flows\n")) << output;
   session.board().sd_slot().insert(std::make_shared<SdCard>(image(), 1));
-  session.type("bootflow scan mmc1\r");  // the targets count, also for scripts that name a device
+  session.type("bootflow scan mmc1\r");  // the argument is ignored: boot_targets decides
   EXPECT_NE(printed_until_power_off(session).find("** Booting bootflow 'mmc@48220000.bootdev.part_1' with extlinux\n"),
             std::string::npos);
 }
 
-TEST_F(CardBoot, TheScanSearchesTheMainArea) {
+TEST_F(CardBoot, TheScanSearchesTheUserAreaOfAnEmmc) {
   Session session = Session::booted();
   session.board().emmc_slot().insert(std::make_shared<Emmc>(image()));
   session.run_ok("setenv boot_targets mmc1; mmc dev 1 1");
@@ -191,8 +193,8 @@ TEST_F(CardBoot, TheScanSearchesTheMainArea) {
   EXPECT_NE(printed_until_power_off(session).find("append: root=first\n"), std::string::npos);
 }
 
-// A file must not reach the running loader, wherever a variable sends it.
-TEST_F(CardBoot, FilesStayOutOfTheLoader) {
+// Loading a file must not overwrite the running loader, whatever address a variable contains.
+TEST_F(CardBoot, FilesNeverOverwriteTheLoader) {
   Session session = Session::booted();
   session.board().sd_slot().insert(std::make_shared<SdCard>(image(), 1));
   session.run_command("setenv kernel_addr_r bf800000; setenv pxe_label_override second");

@@ -1,4 +1,4 @@
-// A signed FIT image on the board, whose processor has instructions for the digests; the unit tests run the plain code.
+// Signed FIT images on the board, where hashes use the processor's instructions; the unit tests run the portable code.
 #include <algorithm>
 
 #include "tests/board/boot/signed_images.h"
@@ -30,7 +30,7 @@ TEST_F(SignedScript, RunsOnlyUnchanged) {
   EXPECT_NE(output.find("Image 0 (s)"), output.npos) << output;
   session.run_ok("fdt addr 90000000; fdt checksign");
 
-  // One letter of the script, then also its hash.
+  // Change one letter of the script, then also one in the name of a hash node.
   std::string_view text{reinterpret_cast<char *>(fit.data()), fit.size()};
   fit[text.find("runs")] = std::byte{'R'};
   session.write_memory(0x90000000, fit);
@@ -44,8 +44,9 @@ TEST_F(SignedScript, RunsOnlyUnchanged) {
   EXPECT_EQ(session.run_command("fdt checksign && echo accepted").find("accepted"), output.npos);
 }
 
-// Without a script in the configuration, the default image takes its place, which nobody has signed.
-TEST_F(SignedScript, NoUnsignedOneTakesItsPlace) {
+// Without a script in the configuration, the default image is run. No signature covers that, so boards with a key
+// reject it.
+TEST_F(SignedScript, IsRequiredIfTheBoardHasAKey) {
   write("image.dts", R"(/dts-v1/; / { description = ""; timestamp = <1>; images { default = "s";
       s { type = "script"; data = "echo the script runs"; }; }; };)");
   tool("dtc -q -O dtb -o image image.dts");
@@ -58,7 +59,8 @@ TEST_F(SignedScript, NoUnsignedOneTakesItsPlace) {
   }
 }
 
-// An update for the flash, with a piece that is signed, one that is not, and one that was changed afterwards.
+// An update for the flash memory, with a piece that isn't signed, one that was changed after signing, and an intact
+// one.
 TEST_F(SignedScript, UpdatesReachTheFlashOnlyWhenSigned) {
   const std::string content = "new firmware " + std::string(300'000, 'n');
   write("content", content);
@@ -115,7 +117,7 @@ class OnlySigned : public SecuredBoards {
                       "kernel = \"p\";");
   }
 
-  // What the board prints until it starts a system or stops for good.
+  // Returns what the board prints until it starts a system or stops permanently.
   std::string start(const Bytes &tree, const std::string &commands) {
     Session session{before_loading(tree)};
     auto text_of = [&](const char *name) {
@@ -144,17 +146,19 @@ class OnlySigned : public SecuredBoards {
 constexpr char kStarts[] = "Starting kernel ...\n", kRefuses[] = "This board starts only signed FIT images",
                kScriptRuns[] = "the script runs\n";
 
-TEST_F(OnlySigned, NothingElseStarts) {
+TEST_F(OnlySigned, UnsignedSystemsAndScriptsAreRejected) {
   const Bytes tree = control_tree("conf", kSecured);
   const struct {
     const char *commands, *expected;
   } cases[] = {
-      {"setenv loadaddr 90000000", kStarts},  // by the secure boot command
+      {"setenv loadaddr 90000000", kStarts},  // the secure boot command then starts it
       {"bootm 90000000 - $fdtcontroladdr", kStarts},
       {"source 90000000", kScriptRuns},
       {"setenv loadaddr 92000000", kRefuses},
       {"setenv autostart yes; bootm 92000000 - $fdtcontroladdr", kRefuses},
-      {"bootm 90000000 93000000 94000000", kStarts},  // as the board's own settings may have it
+      // These commands run as "preboot", which is one of the board's own settings. Those may name any ramdisk and tree,
+      // and may start a raw kernel, which can't be signed.
+      {"bootm 90000000 93000000 94000000", kStarts},
       {"booti 92000040 - $fdtcontroladdr", kStarts},
       {"bootm 91000000", "## Transferring control to EFI"},
       {"bootm 90000000:k - $fdtcontroladdr", "No configuration vouches for 'k' alone\n"},
@@ -168,18 +172,19 @@ TEST_F(OnlySigned, NothingElseStarts) {
     EXPECT_EQ(output.find(kStarts) != output.npos, expected == kStarts) << output;
     EXPECT_EQ(output.find(kScriptRuns) != output.npos, expected == kScriptRuns) << output;
   }
-  // Keys that are only required for images count, too.
+  // A key that is only required for images has the same effect.
   EXPECT_NE(start(control_tree("image", kSecured), "setenv loadaddr 92000000").find(kRefuses), std::string::npos);
 
-  // Nor does it help to switch the checks off.
+  // The checks can't be switched off.
   std::string_view text{reinterpret_cast<char *>(fit_.data()), fit_.size()};
   fit_[text.find("the script")] = std::byte{'T'};
   const std::string output = start(tree, "setenv verify no; source 90000000");
   EXPECT_NE(output.find("Bad Data Hash\n"), output.npos) << output;
 }
 
-// Without a required key, or with a prompt, people start what they like.
-TEST_F(OnlySigned, OtherBoardsStartEverything) {
+// Legacy images, and images that are selected by their own name, are only rejected by boards that have both a required
+// key and no prompt. Each of these boards meets just one of the two conditions.
+TEST_F(OnlySigned, BoardsWithAPromptOrWithoutAKeyStartEverything) {
   const Bytes trees[] = {control_tree("none", kSecured), control_tree("conf")};
   for (const Bytes &tree : trees) {
     const std::string output = start(tree, "source 95000000; source 90000000:s; bootm 92000000 93000000 94000000");

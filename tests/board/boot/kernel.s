@@ -1,4 +1,4 @@
-// Stands in for an arm64 kernel: tells on the console how it was entered, then switches the board off.
+// Used instead of an arm64 kernel: prints how it was entered, then switches the board off.
         .set    uart, 0x400e0000
         .set    uart_status, 0x1c
         .set    uart_data, 0x28
@@ -8,7 +8,7 @@ _start: b       entered
         .word   0
         .quad   0                       // offset above a 2 MiB boundary
         .quad   0x10000                 // memory needed
-        .quad   0xa                     // may lie anywhere
+        .quad   0xa                     // may run anywhere in RAM
         .quad   0, 0, 0
         .ascii  "ARM\x64"
         .word   0
@@ -67,7 +67,7 @@ print:  mov     x10, x30
         ret     x10
 
 put:    ldr     w12, [x28, #uart_status]
-        tbz     w12, #7, put            // the transmitter has room
+        tbz     w12, #7, put            // wait for the transmitter
         str     w1, [x28, #uart_data]
         ret
         .ltorg

@@ -16,7 +16,7 @@ std::string_view text_at(Session &session, uint64_t address) {
 
 class OtherSystems : public testing::Test {
  protected:
-  // Starts the program that tells how it was entered.
+  // Starts a program that prints how it was entered, and reads its registers into `x`.
   void start(uint8_t os, const std::string &command, const char *announcement) {
     Bytes program = simboard::read_file(GUEST_PROGRAMS "/kernel.bin");
     std::string payload{reinterpret_cast<char *>(program.data()), program.size()};
@@ -36,7 +36,7 @@ class OtherSystems : public testing::Test {
   uint64_t x[4];
 };
 
-// Once, although a boot has several steps.
+// A boot has several steps, but only the last one runs the program.
 TEST_F(OtherSystems, AProgramRunsOnceAndReturns) {
   const uint32_t count_up[] = {0xd2b22001, 0xb9400022, 0x11000442, 0xb9000022, 0xd2800000, 0xd65f03c0};
   std::string payload{reinterpret_cast<const char *>(count_up), sizeof count_up};
@@ -53,7 +53,7 @@ struct Netbsd : OtherSystems, testing::WithParamInterface<const char *> {};
 
 TEST_P(Netbsd, GetsItsCommandLine) {
   start(kNetbsd, GetParam(), "## Transferring control to NetBSD stage-2 loader (at address a0000000)");
-  EXPECT_EQ(x[1], 0u) << "no second file";
+  EXPECT_EQ(x[1], 0u) << "there is no second file";
   EXPECT_EQ(text_at(session, x[2]), "");
   EXPECT_EQ(text_at(session, x[3]), "root=wd0a -s");
 }
@@ -62,12 +62,12 @@ INSTANTIATE_TEST_SUITE_P(OtherSystems, Netbsd,
                          testing::Values("bootm 8f800000 root=wd0a -s", "setenv bootargs root=wd0a -s; bootm 8f800000",
                                          "bootm start 8f800000; bootm loados; bootm go root=wd0a -s"));
 
-TEST_F(OtherSystems, RtemsGetsTheBoardsFacts) {
+TEST_F(OtherSystems, RtemsGetsTheBoardInformation) {
   start(kRtems, "bootm 8f800000", "## Transferring control to RTEMS (at address a0000000)");
   EXPECT_NE(x[0], 0u);
 }
 
-// It takes no arguments. That it comes back means that the board has to start anew.
+// Plan 9 reads its arguments from memory. It must not return: the board resets then.
 TEST_F(OtherSystems, Plan9FindsItsConfiguration) {
   session.write_memory(kImage, LegacyImage{.os = kPlan9, .load = kLoad, .entry = kLoad}.with("\xc0\x03\x5f\xd6"));
   session.type("setenv confaddr 98000000; bootm 8f800000 console=0 user=glenda\r");
@@ -76,7 +76,7 @@ TEST_F(OtherSystems, Plan9FindsItsConfiguration) {
   EXPECT_EQ(text_at(session, 0x98000000), "console=0\nuser=glenda");
 }
 
-TEST_F(OtherSystems, VxworksChoosesItsKindOfTree) {
+TEST_F(OtherSystems, VxworksBootFlagsSelectTheDeviceTreeFormat) {
   session.run_ok("fdt move $fdtcontroladdr 95800000; fdt addr 95800000");
   start(kVxworks, "setenv bootargs 'host f=0x8'; bootm 8f800000 - 95800000", "## Starting vxWorks at 0xa0000000");
   EXPECT_NE(session.transcript().find("Using legacy DTB"), std::string::npos);

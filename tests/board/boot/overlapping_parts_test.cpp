@@ -1,5 +1,5 @@
-// Where the data of an image lie in its file is covered by no signature: whoever writes a card can put them to where
-// the loader is going to write. Whatever was checked must still be the same when the system gets it.
+// Signatures don't cover where the data of an image is in its file. An attacker who can write to a card could place
+// data where the loader is going to write. Whatever was checked must reach the system unchanged.
 #include <algorithm>
 #include <cstdlib>
 #include <random>
@@ -14,8 +14,8 @@ namespace {
 
 constexpr uint64_t kFile = TakenApart::kFile, kKernel = Kind{}.load;
 
-// Decoders don't always notice that they read their own output. How far behind its place something packed by
-// gzip can lie so that it seems to end too early.
+// Decompressors don't always notice that they have overwritten their input. Returns offsets of gzip data within its own
+// output buffer at which decompression ends too early, but without an error.
 std::vector<uint64_t> distances_of_early_ends(const std::string &packed, size_t size) {
   constexpr size_t kGzipHeader = 10;
   std::vector<uint64_t> distances;
@@ -32,10 +32,10 @@ std::vector<uint64_t> distances_of_early_ends(const std::string &packed, size_t 
   return distances;
 }
 
-// One that starts only signed systems.
+// A board that starts only signed systems.
 class SecuredBoard : public Systems {
  protected:
-  // What nobody uses of the loader's memory: the heap's free part, and all below the stack.
+  // The unused parts of the loader's memory: the heap's free part, and everything below the stack.
   struct Unused {
     uint64_t stack;
     Range heap{};
@@ -63,7 +63,7 @@ class SecuredBoard : public Systems {
     return before_loading(tree);
   }
 
-  // Pages count as used from the first start on.
+  // Looks only once, before the first start of a system: pages that were ever written count as used.
   Unused look_for_unused() {
     static const Unused unused{*std::make_unique<Session>(board())};
     return unused;
@@ -76,19 +76,19 @@ class SecuredSystem : public SecuredBoard, public testing::WithParamInterface<Ki
  protected:
   using Places = std::vector<std::pair<std::string, Range>>;
 
-  // Where the loader writes, as it has just done.
+  // Returns where the loader has just written while it started a system.
   Places places(Session &session, const Start &start) {
-    Places places{{"the kernel's place", {kKernel, kKernel + kernel_.size()}},
-                  {"the ramdisk's place", start.ramdisk},
-                  {"the tree's place", start.tree},
+    Places places{{"the kernel's destination", {kKernel, kKernel + kernel_.size()}},
+                  {"the ramdisk's destination", start.ramdisk},
+                  {"the tree's destination", start.tree},
                   {"reserved memory", kTrace}};
-    if (start.kernel.start != kKernel) places.emplace_back("the kernel's other place", start.kernel);
+    if (start.kernel.start != kKernel) places.emplace_back("the kernel's other destination", start.kernel);
     if (GetParam().has_load_addresses) {
       places.emplace_back("the ramdisk's load address", Range{kRamdiskLoad, kRamdiskLoad + ramdisk_.size()});
       places.emplace_back("the tree's load address", Range{kTreeLoad, kTreeLoad + tree_.size()});
     }
     for (auto &[load, data] : loadables_)
-      if (is_packed(load)) places.emplace_back("the loadable's place", Range{load, load + data.size()});
+      if (is_packed(load)) places.emplace_back("the loadable's destination", Range{load, load + data.size()});
     constexpr uint64_t kAround = 0x10000;
     const size_t unused = text_of(session.memory(unused_.stack - kAround, kAround)).find_first_not_of('\0');
     places.emplace_back("the stack", Range{unused_.stack - kAround + unused, unused_.stack});
@@ -109,7 +109,8 @@ class SecuredSystem : public SecuredBoard, public testing::WithParamInterface<Ki
     EXPECT_EQ(start.faults, "") << name << "\n" << start.last_output();
   }
 
-  // Some parts are at the edges of places, and the tree may claim more of the file than it needs.
+  // Returns a random layout. Some parts are at the start or end of a range in `places`, and the tree may claim more of
+  // the file than it needs.
   static std::optional<Pieces> laid_by_chance(std::mt19937 &random, const TakenApart &image, const Places &places) {
     Layout layout;
     uint64_t end_of_tree = 0;
@@ -124,7 +125,7 @@ class SecuredSystem : public SecuredBoard, public testing::WithParamInterface<Ki
   }
 };
 
-TEST_P(SecuredSystem, StartsWholeOrNotAtAll) {
+TEST_P(SecuredSystem, StartsOnlyIfAllPartsAreIntact) {
   const TakenApart image{system_on_refuges(GetParam(), {{"ramdisk", kKernel}})};
   Places places;
   {
@@ -137,10 +138,10 @@ TEST_P(SecuredSystem, StartsWholeOrNotAtAll) {
 
   auto try_around = [&](const std::string &part, const std::string &place, const Range &range) {
     const std::pair<const char *, uint64_t> positions[] = {
-        {" reaches into ", range.start - image.data().at(part).size() + 64},
-        {" begins with ", range.start},
-        {" reaches out of ", range.end - 64},
-        {" lies behind ", range.end}};
+        {" overlaps the start of ", range.start - image.data().at(part).size() + 64},
+        {" starts together with ", range.start},
+        {" overlaps the end of ", range.end - 64},
+        {" directly follows ", range.end}};
     for (auto [position, address] : positions) {
       const auto pieces = image.laid({{part, part == "tree" ? (address + 7) & ~7 : address}});
       if (is_possible(pieces)) expect_whole_or_refused(*pieces, part + position + place);
@@ -156,7 +157,7 @@ TEST_P(SecuredSystem, StartsWholeOrNotAtAll) {
   unpack_over_itself("kernel", kKernel, kernel_.size());
   for (auto &[load, data] : loadables_) {
     if (!is_packed(load)) continue;
-    try_around("packed", "its own place", {load, load + data.size()});
+    try_around("packed", "its own destination", {load, load + data.size()});
     unpack_over_itself("packed", load, data.size());
   }
   for (auto &[part, data] : image.data()) {
@@ -165,7 +166,7 @@ TEST_P(SecuredSystem, StartsWholeOrNotAtAll) {
     expect_whole_or_refused(pieces, part + " is damaged");
   }
 
-  // By chance, and always the same: more of them are tried with LAYOUTS=1000.
+  // Random layouts, but the same in every run. LAYOUTS=1000 tries more of them.
   const char *seed = getenv("LAYOUT_SEED"), *times = getenv("LAYOUTS");
   const int first = seed ? atoi(seed) : 1, behind = first + (times ? atoi(times) : 20);
   for (int i = first; i < behind; i++) {
@@ -188,8 +189,8 @@ INSTANTIATE_TEST_SUITE_P(
         Kind{.name = "lzma", .packer = "lzma", .memory = 8 << 20, .has_overlay = true, .has_load_addresses = true}),
     [](auto &info) { return std::string{info.param.name}; });
 
-// The signed system itself doesn't fit together.
-TEST_F(SecuredBoard, DoesntStartAKernelOnALoadable) {
+// Kernel and loadable already overlap in the signed system.
+TEST_F(SecuredBoard, RejectsAKernelThatOverlapsALoadable) {
   for (uint64_t place : {kKernel + 0x2000, kKernel - 4}) {
     const TakenApart image{system({.packer = "none", .may_lie_anywhere = false}, {{place, "a loadable"}})};
     const Start start = this->start(*board_with(image.laid().value(), "bootm"));
@@ -198,7 +199,8 @@ TEST_F(SecuredBoard, DoesntStartAKernelOnALoadable) {
   }
 }
 
-// Parts may be loaded to whatever lies farther below the stack than this.
+// Parts of a system may be loaded to any address that is at least kStack bytes below the stack, so the loader mustn't
+// use more.
 TEST_F(SecuredBoard, NeedsLittleStack) {
   constexpr uint64_t kStack = 0x4000;
   Pieces pieces = TakenApart{system({.packer = "gzip"}, {})}.laid().value();
@@ -208,7 +210,7 @@ TEST_F(SecuredBoard, NeedsLittleStack) {
   EXPECT_EQ(text_of(session->memory(unused_.stack - 0x10000, below.size())), below);
 }
 
-// A script may decide which system starts, and a part of it decides something else.
+// A script may choose the system to start. If only a part of it ran, it might choose another one.
 TEST_F(SecuredBoard, RunsWholeScriptsOrNone) {
   write("script", "echo it begins\n#" + std::string(70'000, 'x') + "\necho it ends\n");
   const TakenApart script{image({{"script", "type = \"script\";", "script"}}, "script = \"script\";", {"sha256"})};
@@ -224,7 +226,7 @@ TEST_F(SecuredBoard, RunsWholeScriptsOrNone) {
   }
 }
 
-// One without keys, where the right system has to start.
+// A board without keys, which must start every system intact.
 class OpenBoard : public Systems {
  protected:
   std::unique_ptr<Session> board_with(const Pieces &pieces, const std::string &commands) override {
@@ -240,7 +242,7 @@ class OpenBoard : public Systems {
   }
 };
 
-TEST_F(OpenBoard, UnpacksKernelsOverTheirOwnData) {
+TEST_F(OpenBoard, UnpacksKernelsThatOverlapTheirCompressedData) {
   const std::pair<const char *, uint8_t> packers[] = {{"gzip", 1}, {"lzma", 3}, {"lzo", 4}, {"lz4", 5}};
   for (auto [packer, compression] : packers) {
     const TakenApart image{system({.packer = packer}, {})};
@@ -258,8 +260,9 @@ TEST_F(OpenBoard, UnpacksKernelsOverTheirOwnData) {
   }
 }
 
-// The second ramdisk only seems to be in the way, by the size of the packed kernel. The last one lies right behind it.
-TEST_F(OpenBoard, SparesRamdisksInTheWay) {
+// In the second case, the kernel's memory ends where the image starts, shortly before the ramdisk. In the last one, the
+// ramdisk directly follows the unpacked kernel.
+TEST_F(OpenBoard, DoesNotOverwriteRamdisksNearTheKernel) {
   const std::pair<Kind, Layout> cases[] = {
       {{.packer = "none"}, {{"ramdisk", kKernel}}},
       {{.packer = "lz4", .load = kFile - 0x8000, .memory = 0x8000, .blank = 0},
@@ -271,13 +274,13 @@ TEST_F(OpenBoard, SparesRamdisksInTheWay) {
   }
 }
 
-// The highest place for a ramdisk is taken.
-TEST_F(OpenBoard, SparesLoadablesInTheWay) {
+// The loadable is at the highest address to which the ramdisk could move.
+TEST_F(OpenBoard, MovesNoRamdiskOntoALoadable) {
   expect_whole(TakenApart{system({.packer = "none"}, {{kTrace.start - 0x2000, "a loadable"}})}.laid().value());
 }
 
-// Not all kernels can go elsewhere.
-TEST_F(OpenBoard, WarnsOfAKernelOnALoadable) {
+// A kernel that can't run elsewhere overwrites the loadable.
+TEST_F(OpenBoard, WarnsIfTheKernelOverwritesALoadable) {
   for (const char *packer : {"none", "gzip"}) {
     for (uint64_t place : {kKernel + 0x2000, kKernel - 4}) {
       SCOPED_TRACE(packer);

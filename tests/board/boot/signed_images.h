@@ -1,4 +1,4 @@
-// Makes signed FIT images with a key of its own, and boards that know the key.
+// Makes signed FIT images with a key of their own, and boards that have the key in their device tree.
 #pragma once
 
 #include <cstdio>
@@ -18,7 +18,7 @@ namespace tarn {
 
 class SignedImages : public testing::Test {
  protected:
-  // All tests of a process have the same key, which takes its time to make.
+  // All tests of a process share the key, because generating it takes long.
   explicit SignedImages(const std::string &kind_of_key = "") {
     static std::map<std::string, std::string> keys;
     std::filesystem::create_directory(folder_);
@@ -50,7 +50,7 @@ class SignedImages : public testing::Test {
   struct Part {
     std::string name, properties, file;
   };
-  // With one configuration "c" that lists them.
+  // Returns a signed image of these parts with one configuration, "c", which contains the properties in `list`.
   Bytes image(const std::vector<Part> &parts, const std::string &list,
               const std::vector<std::string> &hashes = {"sha1", "sha256"}) {
     std::string images;
@@ -70,14 +70,15 @@ class SignedImages : public testing::Test {
   std::filesystem::path folder_ = std::filesystem::temp_directory_path() / ("q-tarn-fit-" + std::to_string(getpid()));
 };
 
-// Boards that run nothing but their secure boot command, "bootm". Their variable "preboot" may have loaded anything:
-// here it runs commands that a test puts into memory. UEFI's services, which come next, take the most time.
+// Boards that run only their secure boot command, "bootm". The variable "preboot" may load anything before that: here,
+// it runs commands that a test writes to memory. It uses "printenv -e" to start UEFI's services first, so that the
+// saved state already includes this slow step.
 class SecuredBoards : public SignedImages {
  protected:
   using SignedImages::SignedImages;
   static constexpr char kSecured[] = "config { bootsecure = <1>; bootcmd = \"bootm\"; };";
 
-  // Where nothing has been loaded yet. To go on, it needs the commands.
+  // Returns the state of a board that hasn't loaded anything yet. To continue, it needs commands from give_commands().
   std::shared_ptr<Session::Saved> before_loading(const Bytes &tree) {
     static std::map<Bytes, std::shared_ptr<Session::Saved>> boards;
     std::shared_ptr<Session::Saved> &board = boards[tree];

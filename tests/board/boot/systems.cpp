@@ -12,7 +12,7 @@
 namespace tarn {
 namespace {
 
-// Some of it repeats itself and some doesn't, so that packed data are of all kinds.
+// Returns data that is partly repetitive and partly random, so that compressors use all their encodings.
 std::string content(size_t size, unsigned seed) {
   std::mt19937 random(seed);
   std::vector<std::string> words(60);
@@ -24,7 +24,8 @@ std::string content(size_t size, unsigned seed) {
   return text.substr(0, size);
 }
 
-// What a tree says, but for the ramdisk's place and what is new with each start.
+// Returns the contents of a device tree, except for the ramdisk's address and random seeds, which differ with each
+// start.
 std::map<std::string, std::string> said_by(const void *tree, const Range &ramdisk = {}) {
   std::map<std::string, std::string> said;
   for (int node = 0, depth = 0; node >= 0 && depth >= 0; node = fdt_next_node(tree, node, &depth)) {
@@ -115,7 +116,7 @@ Bytes Systems::system(const Kind &kind, const Pieces &loadables, const Range &lo
   reserved_ = {kTrace, log};
   ramdisk_ = content(20'000, 1);
   kernel_memory_ = kind.memory;
-  // It never runs: only its header counts.
+  // The kernel never runs: only its header has to be valid.
   kernel_ = std::string(64, '\0') + content(30'000, 2) + std::string(kind.blank, '\0') + "the end, the end, the end";
   put_little_endian(kernel_, 16, kernel_memory_);
   put_little_endian(kernel_, 24, kind.may_lie_anywhere ? 0xa : 2);
@@ -197,7 +198,7 @@ Systems::Start Systems::start(Session &session) const {
   expect(!session.board().cpu.exceptions_taken(), "the loader has crashed");
   if (!start.happened) {
     constexpr const char *kMessages[] = {"rror", "ERROR", "orrupt", "Could not", "Bad ", "too large"};
-    expect(std::ranges::any_of(kMessages, [&](auto *text) { return start.output.contains(text); }), "no message");
+    expect(std::ranges::any_of(kMessages, [&](auto *text) { return start.output.contains(text); }), "no error message");
     return start;
   }
 
@@ -221,7 +222,7 @@ Systems::Start Systems::start(Session &session) const {
   expect(reserved() == reserved_before, "reserved memory has changed");
   auto said = said_by(blob, start.ramdisk);
   for (auto &[what, value] : said_)
-    expect(said.contains(what) && said[what] == value, "the tree says something else about " + what);
+    expect(said.contains(what) && said[what] == value, "the tree has another value for " + what);
 
   std::vector<std::pair<std::string, Range>> owners{
       {"kernel", start.kernel}, {"ramdisk", start.ramdisk}, {"tree", start.tree}};

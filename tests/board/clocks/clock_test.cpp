@@ -14,7 +14,7 @@ TEST(Clocks, TheConsolesClockComesFromTheSecureFirmware) {
   std::string tree = session.run_ok("clk dump");
   std::regex chain(R"( 64000000 +\w+ +1 +\|-- generator_15\n 64000000 +\w+ +1 +\|   \|-- ck_ker_usart2\n)");
   EXPECT_TRUE(std::regex_search(tree, chain)) << tree;
-  EXPECT_EQ(tree.find("ck_ker_usart2"), tree.rfind("ck_ker_usart2")) << "shown once";
+  EXPECT_EQ(tree.find("ck_ker_usart2"), tree.rfind("ck_ker_usart2")) << "must be listed only once";
 }
 
 TEST(Clocks, RatesAreSetByTheSecureFirmware) {
@@ -25,7 +25,7 @@ TEST(Clocks, RatesAreSetByTheSecureFirmware) {
   EXPECT_EQ(session.run_command("clk setfreq nothing 1"), "clock 'nothing' not found.\n");
 }
 
-TEST(Clocks, ADeviceDoesWithARateThatTheSecureFirmwareKeeps) {
+TEST(Clocks, ADeviceWorksIfItsClockRateCannotBeChanged) {
   Session session{{.tree = board_tree_with("panel-lvds { assigned-clock-rates = <12345678>; "
                                            "assigned-clocks = <&{/firmware/scmi/protocol@14} 7>; };")}};
   session.boot_to_prompt();
@@ -33,9 +33,9 @@ TEST(Clocks, ADeviceDoesWithARateThatTheSecureFirmwareKeeps) {
   session.run_ok("lcdputs x");
 }
 
-TEST(Clocks, WhatTheFirewallKeepsIsNotRegistered) {
+TEST(Clocks, ClocksOfFirewalledDevicesAreNotRegistered) {
   constexpr uint64_t kFirewall = 0x42080000;
-  // The secure world has i2c1; i2c2 is shared and free, which must not take it.
+  // i2c1 belongs to the secure world. i2c2 is shared by means of a semaphore, which is free and must stay so.
   Session session = Session::booted(
       {.presets = {{kFirewall + 0x10 + 4, 1 << (41 - 32)}, {kFirewall + 0x100 + 8 * 42, 1 << 17 | 1 << 1 | 1}}});
   std::string tree = session.run_ok("clk dump");
@@ -44,7 +44,7 @@ TEST(Clocks, WhatTheFirewallKeepsIsNotRegistered) {
   EXPECT_EQ(session.board().rifsc.read(0x104 + 8 * 42, 4), 0u);
 }
 
-TEST(Clocks, NobodyIsProbedUnasked) {
+TEST(Clocks, DevicesAreProbedOnlyWhenNeeded) {
   Session session = Session::booted();
   std::string tree = session.run_ok("dm tree");
   for (const char *name : {"regulator@0", "gpio@44250000", "protocol@16"}) {
@@ -70,8 +70,8 @@ TEST(Resets, LinesMayBelongToTheSecureFirmware) {
   EXPECT_FALSE(held);
 }
 
-// An earlier boot stage has switched them on and chosen 1.8 V. A mere look must not change that.
-TEST(Supplies, StayAsTheyAreWhenLookedAt) {
+// An earlier boot stage has switched these supplies on and selected 1.8 V. Showing their status must not change that.
+TEST(Supplies, AreNotChangedByShowingTheirStatus) {
   constexpr uint32_t kBankB = 0x44250000, kMode = 0x00, kOutput = 0x14;
   Session session({.tree = board_tree_with(R"(
                      io { compatible = "regulator-gpio"; regulator-name = "io"; states = <1800000 1 3300000 0>;
@@ -91,7 +91,7 @@ TEST(Supplies, StayAsTheyAreWhenLookedAt) {
   EXPECT_FALSE(session.board().gpio('B').level(4));
 
   session.run_command("regulator dev shared; regulator enable; regulator enable; regulator disable");
-  EXPECT_TRUE(session.board().gpio('B').level(6)) << "somebody still needs it";
+  EXPECT_TRUE(session.board().gpio('B').level(6)) << "it was enabled twice";
   session.run_ok("regulator disable");
   EXPECT_FALSE(session.board().gpio('B').level(6));
 }
@@ -111,8 +111,8 @@ TEST(Supplies, AreSwitchedWithinTheirLimits) {
   EXPECT_TRUE(contains(session.run_ok("regulator status -a"), "sdcard-io            disabled      1800000"));
 }
 
-// One supply behind each way to the server: a secure OS that is handed the message, one that finds it in shared memory,
-// and a processor with a doorbell.
+// One supply for each transport to the SCMI server, which switches the supplies: messages that are passed to the secure
+// OS, messages in memory shared with it, and a mailbox with a doorbell to another processor.
 constexpr char kOtherWays[] = R"(
   firmware {
     optee { compatible = "linaro,optee-tz"; method = "smc"; };
@@ -131,7 +131,7 @@ constexpr char kOtherWays[] = R"(
   soc@0 { sram@a040000 { channel80: channel@80 { reg = <0x80 0x80>; }; channel100: channel@100 { reg = <0x100 0x80>; }; }; };
 )";
 
-TEST(Supplies, AreReachedByEveryWayToTheServer) {
+TEST(Supplies, CanBeSwitchedThroughEveryTransport) {
   Session session = Session::booted({.tree = board_tree_with(kOtherWays)});
   size_t shared = session.board().secure_os->shared_buffers();
   const struct {
@@ -154,7 +154,7 @@ TEST(Supplies, AreReachedByEveryWayToTheServer) {
   EXPECT_TRUE(contains(session.run_command("regulator disable"), "Error: -110"));
 }
 
-TEST(Supplies, AServerWithAFaultDoesNoHarm) {
+TEST(Supplies, InvalidAnswersOfTheFirmwareAreReported) {
   using simboard::ScmiFault;
   Session session = Session::booted();
   session.run_ok("regulator dev sdcard-io");
@@ -182,7 +182,7 @@ TEST(Pins, AreListedWithTheirUsers) {
   EXPECT_EQ(session.run_command("pinmux status GPIOX1"), "GPIOX1 not found\n");
   EXPECT_EQ(session.run_ok("gpio set gpiob3"), "gpio: pin gpiob3 (gpio 19) value is 1\n");
   EXPECT_TRUE(contains(session.run_ok("gpio status -a GPIOB3"), "GPIOB3: output: 1 [ ]"));
-  EXPECT_TRUE(contains(session.run_command("gpio set GPIOZ12"), "failed")) << "the package has ten lines of this bank";
+  EXPECT_TRUE(contains(session.run_command("gpio set GPIOZ12"), "failed")) << "this bank has only ten lines";
 }
 
 }  // namespace

@@ -24,8 +24,8 @@ TEST(Console, IsFoundHoweverTheDeviceTreeNamesIt) {
   const std::string unmark = std::string("-d ") + port + " bootph-all";
   const std::string alias = std::string("-t s /aliases console ") + port;
   const std::vector<std::string> cases[] = {
-      {unmark},                    // not bound before relocation unless it is the console
-      {"-d /chosen stdout-path"},  // the first port then
+      {unmark},                    // bound before relocation only because it is the console
+      {"-d /chosen stdout-path"},  // the first port is used then
       {"-d /chosen stdout-path", "-d /aliases serial0", alias, unmark},
   };
   for (auto &changes : cases) {
@@ -38,11 +38,11 @@ TEST(Console, IsFoundHoweverTheDeviceTreeNamesIt) {
 TEST(Console, APastedLineArrivesComplete) {
   Session session = Session::booted();
   std::string text;
-  for (int i = 0; text.size() < 900; i++) text += std::to_string(i) + '.';  // more than the loader holds back
+  for (int i = 0; text.size() < 900; i++) text += std::to_string(i) + '.';  // more than the receive buffer holds
   EXPECT_EQ(session.run_command("echo " + text), text + "\n");
 }
 
-TEST(Console, VariablesMoveTheFilesToOtherDevices) {
+TEST(Console, TheStdoutVariableRedirectsTheOutput) {
   Session session = Session::booted();
   session.run_ok("setenv stdout nothing,serial@400e0000");
   EXPECT_NE(session.run_command("coninfo").find("|-- serial@400e0000 (IO)\n|   |-- stdout\n"), std::string::npos);
@@ -91,7 +91,7 @@ TEST(Console, LogMessagesAndPeriodicFunctions) {
   EXPECT_NEAR(frequency, 1, 0.1);
 }
 
-TEST(StandaloneProgram, CallsTheLoaderBothWays) {
+TEST(StandaloneProgram, CallsTheLoaderByTableAndByNumber) {
   constexpr uint64_t kAddress = 0x90000000;
   Session session = Session::booted();
   session.write_memory(kAddress, simboard::read_file(BUILD_DIRECTORY "/hello.bin"));

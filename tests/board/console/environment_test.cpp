@@ -14,7 +14,7 @@ TEST(EnvironmentTest, VariablesAreSetShownAndDeleted) {
   EXPECT_EQ(session.run_command("env delete words; echo $?"), "1\n");
   EXPECT_EQ(session.run_command("setenv \"\" x"), "## Error inserting \"\" variable, errno=22\n");
   EXPECT_TRUE(session.run_command("setenv -f").starts_with("setenv - set environment variables\n"));
-  EXPECT_TRUE(session.run_command("env ex words").starts_with("env - ")) << "export or exists?";
+  EXPECT_TRUE(session.run_command("env ex words").starts_with("env - ")) << "ambiguous: export or exists";
   EXPECT_EQ(session.run_command("env info -d -q; echo $?"), "0\n");
 }
 
@@ -45,7 +45,7 @@ TEST(EnvironmentTest, ExportAndImport) {
   EXPECT_EQ(session.run_command("env export -c -s 4 90000000"), "## Error: Invalid size 0x4\n");
   session.run_ok("mw.b 90000000 55 200");
   EXPECT_TRUE(session.run_command("env export -c -s 100 90000000").starts_with("Env export buffer too small: 251, "));
-  EXPECT_EQ(session.word(0x90000100), 0x55555555u) << "written behind the area";
+  EXPECT_EQ(session.word(0x90000100), 0x55555555u) << "written past the end of the area";
 
   session.run_ok("env export -t 90000000 b");
   EXPECT_EQ(session.run_command("env import -t 90000000"), "## Info: input data size = 5 = 0x5\n");

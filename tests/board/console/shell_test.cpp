@@ -17,7 +17,7 @@ struct Setting {
   std::variant<int, const char *> value;
 };
 
-// The tree of this build with settings in its configuration node.
+// Returns this build's tree with settings in its configuration node.
 Bytes configured_tree(const std::vector<Setting> &settings) {
   Bytes tree = simboard::read_file(BUILD_DIRECTORY "/vexor-board.dtb");
   tree.resize(tree.size() + 4096);
@@ -123,7 +123,7 @@ TEST(Prompt, EditsRepeatsAndInterrupts) {
   EXPECT_EQ(session.run_command("ecyxo\x1b[D\x1b[D\x7f\x1b[3~h\x1b[F one"), "one\n");
   session.type("\x1b[A\x7f\x7f\x7ftwo\r");
   session.expect("\r\ntwo\r\nVEXOR> ");
-  // Nothing to go on from: the first command of its kind was refused.
+  // There is no address from which Enter could continue, because the command was rejected.
   for (const char *refused : {"md.x 0", "mm.x 0"}) {
     session.run_command(refused);
     EXPECT_EQ(session.run_command(""), "") << refused;
@@ -141,19 +141,19 @@ TEST(Prompt, EditsRepeatsAndInterrupts) {
   EXPECT_EQ(session.run_command("echo $?"), "1\n");
 }
 
-TEST(Shell, NumbersMayEndLikeLinesOfOtherSystems) {
+TEST(Shell, NumbersMayEndWithACarriageReturn) {
   Session session = Session::booted({.spi_nor = true});
   session.board().sd_slot().insert(std::make_shared<simboard::SdCard>(simboard::Image(16 << 20)));
   const std::string_view settings = "one=1\r\nzero=0\r\nkernel=90001000\r\n";
   session.write_memory(0x90000000, settings);
   session.run_ok("env import -t 90000000 " + output_of("printf %x " + std::to_string(settings.size())));
   session.run_ok("gpt write mmc 0 'name=first,size=1MiB'; i2c dev 0");
-  // A quoted variable keeps its last character, any other one loses it.
+  // A quoted variable keeps its trailing carriage return; without quotes, the shell drops it.
   for (const char *command :
        {"part start mmc 0 \"$one\"", "sf probe \"0:$zero\"", "log level \"$one\"", "i2c md 50 \"$zero\" 1",
         "sspi \"0:$zero\" 8 9f", "sleep \"0.$one\"", "test x${one}x = 'x1 x'", "mii info \"$one\""})
     session.run_ok(command);
-  EXPECT_TRUE(session.run_command("bootm \"$kernel\"").starts_with("Wrong Image")) << "and not the usage";
+  EXPECT_TRUE(session.run_command("bootm \"$kernel\"").starts_with("Wrong Image")) << "must not print the usage";
 }
 
 TEST(Shell, AScriptThatRunsItselfEndsAtThePrompt) {

@@ -1,4 +1,4 @@
-// Commands that only show something: one telling line of each.
+// Commands that only show something: checks one characteristic line of each.
 #include <filesystem>
 
 #include "simboard/media/cards/sd_card.h"
@@ -18,7 +18,7 @@ std::shared_ptr<simboard::SdCard> card_with_one_partition() {
   return result;
 }
 
-TEST(Commands, ShowWhatTheyKnow) {
+TEST(Commands, PrintInformationAboutTheBoard) {
   Session session = Session::booted({.hyperflash = true, .nand = true});
   session.board().sd_slot().insert(card_with_one_partition());
   session.write_memory(0x90000000, "123456789");

@@ -1,4 +1,5 @@
-// A card's partition table changes while the power fails; the next start of the board finds the old table or the new.
+// The power fails while a card's partition table is being changed: the next start of the board finds either the old
+// table or the new one.
 #include <filesystem>
 #include <unistd.h>
 

@@ -1,5 +1,5 @@
-// What the loader shows on the display, seen from in front of the panel: the picture that the simulated hardware makes
-// of the registers that were set.
+// What the loader shows on the display: the simulated hardware computes the panel's picture from its registers and
+// memory.
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -25,7 +25,7 @@ Picture shown(Session &session) {
   return view.picture;
 }
 
-// The characters on a picture, without the spaces at the ends of lines.
+// Returns the text in a picture, without trailing spaces.
 std::vector<std::string> text_on(const Picture &picture) {
   const video_fontdata &font = fonts()[0];
   std::vector<std::string> lines;
@@ -90,7 +90,7 @@ TEST_P(EachPanel, ShowsTextAndPictures) {
   session.run_command("setenv stdout serial,vidconsole");
   session.run_command("cls");
   session.run_command("echo On the screen: 0123456789");
-  session.run_for(simboard::kMillisecond);  // the serial port has each text first
+  session.run_for(simboard::kMillisecond);  // the text goes to the serial port first
   Picture picture = shown(session);
   ASSERT_EQ(std::pair(picture.width, picture.height), std::pair(width, height));
   std::vector<std::string> text = text_on(picture);
@@ -115,8 +115,9 @@ INSTANTIATE_TEST_SUITE_P(Display, EachPanel,
                                          std::tuple(Panel::kRm68200, 720, 1280),
                                          std::tuple(Panel::kHx8394, 720, 1280)));
 
-// Described as in the trees of operating systems. The pauses are sync, back and front porch.
-TEST(Display, ShowsOnPanelsOfEverySize) {
+// Panels described as in the device trees of operating systems. The arrays contain sync length, back porch and front
+// porch.
+TEST(Display, WorksWithPanelsOfManySizes) {
   using Order = simboard::Lvds::BitOrder;
   const struct {
     unsigned width, height, clock;
@@ -173,8 +174,8 @@ TEST(Display, ScrollsWithOneCopy) {
   EXPECT_EQ(text[79], "");
 }
 
-// The layer's registers count from the next reload on, the light at once.
-TEST(Display, FollowsItsRegisters) {
+// The layer's registers take effect at the next reload, the backlight's pin at once.
+TEST(Display, RegisterChangesTakeEffect) {
   Session session = Session::booted();
   session.run_ok("lcdputs X");
   EXPECT_EQ(text_on(shown(session))[0], "X");
@@ -187,7 +188,7 @@ TEST(Display, FollowsItsRegisters) {
   EXPECT_EQ(session.board().display.look().picture.at(0, 0), kBlack);
 }
 
-TEST(Display, BootsOnWithoutAPicture) {
+TEST(Display, FailuresAreReportedAndDontStopTheBoot) {
   const std::string timing = "/panel-lvds/display-timings/timing ", dsi = "/soc@0/bus@42080000/dsi@48000000/";
   struct {
     Bytes tree;
@@ -212,7 +213,7 @@ TEST(Display, BootsOnWithoutAPicture) {
     session.boot_to_prompt();
     std::string output = session.transcript() + session.run_command("setenv stdout serial,vidconsole");
     EXPECT_NE(output.find(c.message), output.npos) << output;
-    EXPECT_EQ(output.find("-16"), output.npos) << "the first attempt has kept something\n" << output;
+    EXPECT_EQ(output.find("-16"), output.npos) << "the first attempt didn't release everything\n" << output;
     EXPECT_EQ(session.run_command("lcdputs x; echo $?"), "No display is on\n1\n");
   }
 }
@@ -233,9 +234,10 @@ TEST(Display, ABootMenuHasItsBackground) {
   expect_logo(shown(session), (800 - kLogoWidth) / 2, (480 - kLogoHeight) / 2);
 }
 
-// An operating system without a driver for this hardware draws on; one with it starts without a flash.
-TEST(Display, TheSystemFindsThePicture) {
-  // The firewall shares the layers with other processors, who wait for them.
+// An operating system without a driver for this hardware continues to use the loader's picture; one with a driver
+// starts without flicker.
+TEST(Display, TheOperatingSystemGetsTheFrameBuffer) {
+  // The display layers are shared with other processors, which wait until the loader releases them.
   constexpr uint32_t kFirewall = 0x42080000, kRules = 0x100 + 8 * 120, kShared = 1 << 17 | 1 << 1 | 1;
   Session session = Session::booted({.presets = {{kFirewall + kRules, kShared}}});
   auto layers_are_taken = [&] { return bool(session.board().rifsc.read(kRules + 4, 4) & 1); };

@@ -6,7 +6,7 @@
 namespace tarn {
 namespace {
 
-// Programs that end with their own number.
+// A card with programs that each return a different number, and a board that starts them.
 class BootManager : public testing::Test {
  protected:
   void put(int number, const std::string &path) {
@@ -29,7 +29,7 @@ class BootManager : public testing::Test {
   Session session = Session::booted();
 };
 
-TEST_F(BootManager, FollowsNextThenOrder) {
+TEST_F(BootManager, TriesBootNextBeforeBootOrder) {
   put(1, "/EFI/BOOT/BOOTAA64.EFI");
   put(2, "/EFI/first.efi");
   put(3, "/EFI/second.efi");
@@ -49,7 +49,7 @@ TEST_F(BootManager, FollowsNextThenOrder) {
             "Loading from BootNext failed, falling back to BootOrder\n"
             "Loading Boot0003 'Gone' failed\nBooting: First\n" +
                 ended_with(2));
-  // The choice outlasts the power.
+  // The boot order is kept without power.
   session.run_ok("efidebug boot order 2");
   session.cycle_power();
   session.boot_to_prompt();
@@ -57,8 +57,9 @@ TEST_F(BootManager, FollowsNextThenOrder) {
   EXPECT_NE(session.run_command("env print -e BootCurrent").find("00000000: 02 00"), std::string::npos);
 }
 
-// Nobody touches the board: it starts what BootOrder says, else the program with the name that every medium may have.
-TEST_F(BootManager, StartsByItself) {
+// Without any key, the board starts the system that BootOrder names or, if there is none, the program with the default
+// path for removable media.
+TEST_F(BootManager, StartsWithoutUserInput) {
   put(4, "/EFI/BOOT/BOOTAA64.EFI");
   put(5, "/EFI/system.efi");
   medium.insert_into(session);
@@ -73,7 +74,7 @@ TEST_F(BootManager, StartsByItself) {
 }
 
 // A RAM disk is offered for one start only, so that the next one can offer its own.
-TEST_F(BootManager, RamDisksBelongToTheirOption) {
+TEST_F(BootManager, ARamDiskIsOfferedOnlyToItsBootOption) {
   put(1, "/EFI/system.efi");
   medium.run("echo 'the RAM disk' > initrd && cp " BUILD_DIRECTORY "/firmware/efi_applications/ramdisk.efi .");
   for (const char *name : {"initrd", "ramdisk.efi"}) medium.put(name, name);
@@ -90,8 +91,8 @@ TEST_F(BootManager, RamDisksBelongToTheirOption) {
             "EFI boot manager: Cannot load any image\n");
 }
 
-// The menus keep an option for each medium that is there.
-TEST_F(BootManager, MediaHaveOptionsOfTheirOwn) {
+// The menus keep one boot option for each medium that is present.
+TEST_F(BootManager, TheMenuAddsABootOptionForEachMedium) {
   put(6, "/EFI/BOOT/BOOTAA64.EFI");
   medium.insert_into(session);
   auto look_at_menu = [&] {
@@ -106,7 +107,7 @@ TEST_F(BootManager, MediaHaveOptionsOfTheirOwn) {
   EXPECT_EQ(session.run_command("efidebug boot order"), " 1: Boot0000: mmc 0:1\n");
   EXPECT_EQ(boot(), "Booting: mmc 0:1\n" + ended_with(6));
 
-  // The variables come along to another card, where the old one's option is of no use.
+  // If the variables are copied to another card, the menus replace the old card's option.
   const std::string old = session.run_command("efidebug boot dump");
   SystemPartition other;
   medium.tool("mcopy {} ::/qtarnefi.var " + other.folder + "/variables");

@@ -1,4 +1,4 @@
-// Programs for UEFI from the console.
+// Starts UEFI programs from the console.
 #include <fstream>
 
 #include "tests/board/efi/system_partition.h"
@@ -19,7 +19,7 @@ std::string bootefi(Session &session, const std::string &name) {
   return command;
 }
 
-TEST(Bootefi, TheExampleTellsWhereItIs) {
+TEST(Bootefi, HelloPrintsVersionOptionsAndBootDevice) {
   Session session = Session::booted();
   session.run_ok("setenv bootargs some options");
   std::string output = session.run_ok("bootefi hello");
@@ -28,8 +28,8 @@ TEST(Bootefi, TheExampleTellsWhereItIs) {
     EXPECT_NE(output.find(line), output.npos) << output;
 }
 
-// Its answer would be lost among what somebody has typed ahead, so it is asked the next time.
-TEST(Bootefi, TheTerminalIsAskedForItsSizeWhenNobodyTypes) {
+// The terminal's answer would be mixed with keys typed ahead, so the size is requested the next time.
+TEST(Bootefi, TheTerminalSizeIsNotRequestedWhileKeysArePending) {
   Session session = Session::booted();
   auto was_asked = [&] { return session.transcript().find("\33[999;999H\33[6n") != std::string::npos; };
   session.type("bootefi hello\nx");
@@ -41,7 +41,7 @@ TEST(Bootefi, TheTerminalIsAskedForItsSizeWhenNobodyTypes) {
   EXPECT_TRUE(was_asked());
 }
 
-// Boot loaders look there for their own files.
+// Boot loaders look for their other files where they were loaded from.
 TEST(Bootefi, AProgramKnowsTheFileThatItCameFrom) {
   SystemPartition medium{"--change-name=1:system"};
   std::ofstream{medium.folder + "/hello.efi", std::ios::binary} << read_program("hello_world.efi");
@@ -64,7 +64,7 @@ TEST(Bootefi, AProgramKnowsTheFileThatItCameFrom) {
     EXPECT_NE(output.find("/SD(0)/SD(0)/HD(1,GPT,"), output.npos) << command << "\n" << output;
   }
   EXPECT_EQ(session.run_command("bootefi 90001000"), "No UEFI binary known at 90001000\n");
-  session.run_ok("load mmc 0:1 90000000 /hello.efi");  // over the program that was known
+  session.run_ok("load mmc 0:1 90000000 /hello.efi");  // overwrites the program known before
   session.run_ok("bootefi 90000000:$filesize");
 }
 
@@ -73,12 +73,12 @@ TEST(Bootefi, OperatingSystemsGetAllMemory) {
   std::string map = session.run_ok("efidebug memmap"), top = "-0000000180000000";
   EXPECT_NE(map.find(top), map.npos) << map;
   session.run_ok("bootefi hello");
-  EXPECT_NE(session.run_ok("efidebug memmap").find(top), map.npos) << "the loader stays below";
+  EXPECT_NE(session.run_ok("efidebug memmap").find(top), map.npos) << "the memory above the loader is missing";
 }
 
-TEST(Bootefi, ProgramsThatReturnLeaveOneTreeAtMost) {
+TEST(Bootefi, RepeatedStartsDontLeakDeviceTrees) {
   Session session = Session::booted();
-  // A new one finds room before the old one goes, so they take turns.
+  // The new tree is allocated before the old one is freed, so their addresses alternate.
   const char *twice = "bootefi hello $fdtcontroladdr; bootefi hello $fdtcontroladdr";
   session.run_ok(twice);
   std::string map = session.run_ok("efidebug memmap");
@@ -86,7 +86,7 @@ TEST(Bootefi, ProgramsThatReturnLeaveOneTreeAtMost) {
   EXPECT_EQ(session.run_ok("efidebug memmap"), map);
 }
 
-TEST(Bootefi, RefusalsSayWhy) {
+TEST(Bootefi, RejectedCommandsPrintTheReason) {
   Session session = Session::booted();
   const std::pair<const char *, const char *> cases[] = {
       {"bootefi", "Usage:"},
@@ -103,18 +103,18 @@ TEST(Bootefi, RefusalsSayWhy) {
   }
 }
 
-TEST(RuntimeServices, GoOnWhenNothingElseOfTheLoaderIsLeft) {
+TEST(RuntimeServices, WorkAfterOtherLoaderMemoryIsOverwritten) {
   Session session = Session::booted();
   const auto screen = session.board().display.look().picture;
   session.type(bootefi(session, "after_the_loader.efi") + "\n");
   std::string output = session.read_until("and a reset\r\n");
-  EXPECT_TRUE(session.board().display.look().picture == screen) << "the screen's memory was free";
+  EXPECT_TRUE(session.board().display.look().picture == screen) << "the frame buffer was overwritten";
   EXPECT_EQ(output.find("FAILED"), output.npos) << output;
   EXPECT_NE(output.find("variables at new addresses: ok"), output.npos) << output;
   session.expect("Hit any key");
 }
 
-TEST(ExitBootServices, StopsEveryDeviceWhateverAProgramHolds) {
+TEST(ExitBootServices, StopsAllDevicesEvenIfAProgramUsesThem) {
   SystemPartition card;
   card.run("truncate -s 16M stick");
   Session session = Session::booted();
@@ -122,13 +122,13 @@ TEST(ExitBootServices, StopsEveryDeviceWhateverAProgramHolds) {
   session.board().usb.plug_in({.image = card.folder + "/stick"});
   session.run_ok("usb start");
   session.type(bootefi(session, "holds_everything.efi") + "\n");
-  EXPECT_EQ(session.run_to_end(), Session::End::kPowerOff);  // the board refuses a system while a device is at work
+  EXPECT_EQ(session.run_to_end(), Session::End::kPowerOff);  // the board reports devices that are still active
   session.board().usb.unplug_all();
   EXPECT_EQ(session.transcript().find("Unable to delete"), std::string::npos) << session.transcript();
 }
 
-// Its events, keys, protocols and tables go with the program: nothing may call or read what has taken its place.
-TEST(Bootefi, NothingOfAProgramIsLeftWhenItEnds) {
+// A program's events, keys, protocols and tables are removed when it ends, because its memory may be reused.
+TEST(Bootefi, ResourcesOfAProgramAreRemovedWhenItEnds) {
   SystemPartition card;
   Session session = Session::booted();
   card.insert_into(session);

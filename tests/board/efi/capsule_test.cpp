@@ -34,7 +34,7 @@ class Capsules : public testing::Test {
     std::ifstream file{medium.folder + "/made", std::ios::binary};
     return {std::istreambuf_iterator<char>(file), {}};
   }
-  // One whose firmware must prove itself.
+  // Returns a capsule whose firmware is on trial until it is accepted.
   std::string capsule(int version = 5) {
     medium.run("printf 'new firmware' > fip");
     return make("capsule", std::to_string(version) + " fip=fip");
@@ -43,11 +43,11 @@ class Capsules : public testing::Test {
     std::ofstream{medium.folder + "/capsule", std::ios::binary} << data;
     medium.put("capsule", "/EFI/UpdateCapsule/" + name);
   }
-  // What an operating system does, and the next start. Returns what the board has printed.
+  // Requests an update as an operating system does, and waits for the next start. Returns what the board has printed.
   std::string request_and_run() {
     session->run_ok("setenv dfu_alt_info 'mmc 0=fip part 0 4'");
     session->run_ok("env set -e -nv -bs -rt OsIndications =0x0000000000000004");
-    session->run_ok("mw.l 460101c0 1");  // the earlier stage will start the new bank
+    session->run_ok("mw.l 460101c0 1");  // as if the earlier boot stage had started the new bank
     session->type("efidebug capsule disk-update\n");
     return wait_for_prompt();
   }
@@ -72,7 +72,7 @@ class Capsules : public testing::Test {
   std::unique_ptr<Session> session;
 };
 
-TEST_F(Capsules, NewFirmwareReachesItsPlaceAndOldIsRefused) {
+TEST_F(Capsules, NewFirmwareIsInstalledAndOldIsRejected) {
   session->run_ok("setenv dfu_alt_info 'mmc 0=fip part 0 4'");
   std::string output = update(capsule(3));
   EXPECT_TRUE(output.starts_with("Firmware version 3 too low. Expecting >= 4. Aborting update\n")) << output;
@@ -82,7 +82,8 @@ TEST_F(Capsules, NewFirmwareReachesItsPlaceAndOldIsRefused) {
   EXPECT_EQ(output.find("Cannot"), std::string::npos) << output;
   EXPECT_EQ(medium.tool(look), "new firmware");
   EXPECT_NE(session->run_command("efidebug capsule esrt").find("ESRT: fw_version=5\n"), std::string::npos);
-  // It isn't accepted yet in the bank that isn't running, unless nobody has to.
+  // The new firmware, in the bank that isn't running, isn't accepted yet, unless its capsule says that it needs no
+  // acceptance.
   output = session->run_command("fwu_mdata_read");
   EXPECT_TRUE(output.find("Acceptance: yes\n") < output.find("Acceptance: no\n")) << output;
   std::string final = capsule();
@@ -92,29 +93,29 @@ TEST_F(Capsules, NewFirmwareReachesItsPlaceAndOldIsRefused) {
   EXPECT_EQ(output.find("Acceptance: no\n"), output.npos) << output;
 }
 
-TEST_F(Capsules, FilesOnTheDiskAreAppliedAndProveThemselves) {
+TEST_F(Capsules, FilesOnTheDiskAreInstalledOnTrial) {
   put("b.cap", capsule());
   put("A.cap", capsule());
   medium.insert_into(*session);
   session->run_ok("efidebug boot add -b 1 System mmc 0:1 /EFI/system.efi; efidebug boot order 1");
-  EXPECT_EQ(session->run_command("efidebug capsule disk-update"), "");  // nobody has asked for it
+  EXPECT_EQ(session->run_command("efidebug capsule disk-update"), "");  // not requested
   const std::string output = request_and_run();
   EXPECT_LT(output.find("Applying capsule A.cap succeeded."), output.find("Applying capsule b.cap succeeded."));
   EXPECT_EQ(medium.tool("mdir -b {} ::/EFI/UpdateCapsule 2>&1 || true").find(".cap"), std::string::npos);
   has("efidebug capsule result", "CapsuleLast is Capsule0001\n");
   has("efidebug capsule result 0", "Capsule status: 0x0\n");
 
-  // Nobody accepts the new firmware, so after three starts the old one comes back.
+  // The new firmware is never accepted, so the old one is used again after three starts.
   for (int start = 1; start <= 3; start++) {
     has("fwu_mdata_read", "\nactive_index: 0x1\n");
-    has("echo $bootslot", "system1\n");  // by which scripts find the bank that isn't running
+    has("echo $bootslot", "system1\n");  // tells scripts which bank is running
     restart();
   }
   has("fwu_mdata_read", "\nactive_index: 0x0\n");
 }
 
-// Half an update must not start.
-TEST_F(Capsules, AllOfThemCountOrNone) {
+// A bank must not start if only a part of the update was written to it.
+TEST_F(Capsules, APartlyUpdatedBankDoesNotStart) {
   const std::string good = capsule();
   put("a.cap", good);
   std::string damaged = good;
@@ -127,14 +128,14 @@ TEST_F(Capsules, AllOfThemCountOrNone) {
     EXPECT_NE(output.find("Applying capsule a.cap succeeded."), std::string::npos) << output;
     EXPECT_NE(output.find("Boot idx 1 is not matching active idx 0"), std::string::npos) << output;
   }
-  // By now there is no file, and nothing to start the other bank for.
+  // There is no capsule left, and so no reason to restart with the other bank.
   session->run_ok("env set -e -nv -bs -rt OsIndications =0x0000000000000004");
   const std::string output = session->run_ok("efidebug capsule disk-update");
   EXPECT_EQ(output.find("Reboot after firmware update"), std::string::npos) << output;
 }
 
-// A worn-out card that can only be read: the board would update and restart for ever.
-TEST_F(Capsules, AreNotAppliedWhenTheRequestStays) {
+// On a worn-out card that can only be read, the request can't be deleted: the board would update and restart forever.
+TEST_F(Capsules, AreNotInstalledIfTheRequestCannotBeDeleted) {
   put("new.cap", capsule());
   medium.insert_into(*session);
   session->run_ok("efidebug boot add -b 1 System mmc 0:1 /EFI/system.efi; efidebug boot order 1");
@@ -157,10 +158,11 @@ TEST_F(Capsules, AcceptedFirmwareStays) {
   session->write_memory(0x90000000, make("accept", ""));
   session->run_ok("fatwrite mmc 0:1 90000000 /EFI/UpdateCapsule/accept.cap 2c");
   const std::string output = request_and_run();
-  EXPECT_EQ(output.find("is not matching active idx"), std::string::npos) << "the old firmware's turn\n" << output;
+  EXPECT_EQ(output.find("is not matching active idx"), std::string::npos) << "the board returned to the old firmware\n"
+                                                                          << output;
   has("fwu_mdata_read", "\nbank_state[1]: 0xfc\n");
   EXPECT_NE(session->run_command("env print -e TrialStateCtr").find("not defined"), std::string::npos);
-  medium.card->image().write(kFirstCopy << 20, Bytes(4096));  // the other copy knows it, too
+  medium.card->image().write(kFirstCopy << 20, Bytes(4096));  // the other copy of the metadata must be used then
   restart();
   has("fwu_mdata_read", "\nactive_index: 0x1\n");
 }

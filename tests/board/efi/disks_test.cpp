@@ -1,10 +1,10 @@
-// UEFI describes the disks as they are, also when the card is exchanged or programmed while it is at work.
+// UEFI's list of disks stays correct when the card is exchanged or written while the board is running.
 #include "tests/board/efi/system_partition.h"
 
 namespace tarn {
 namespace {
 
-TEST(EfiDisks, FollowTheCard) {
+TEST(EfiDisks, AreUpdatedWhenTheCardChanges) {
   SystemPartition card;
   card.run("truncate -s 32M plain && PATH=$PATH:/usr/sbin mkfs.vfat plain");
   Session session = Session::booted();
@@ -28,20 +28,20 @@ TEST(EfiDisks, FollowTheCard) {
   insert(file("card"), 3);
   EXPECT_EQ(file_systems(), 1) << "in its partition";
 
-  // First the table, then the partitions' contents, as whoever programs a card does it.
+  // Write the partition table first, then the partitions' contents, as programming tools do.
   insert(simboard::Image{64 << 20}, 4);
   session.run_ok("gpt write mmc 0 'name=other,start=50MiB,size=1MiB;name=system,start=1MiB,size=40MiB,type=system'");
   EXPECT_EQ(file_systems(), 0);
   session.write_memory(0x90000000, output_of("dd bs=1M skip=1 count=1 status=none if=" + card.folder + "/card"));
   session.run_ok("mmc write 90000000 800 800");
   EXPECT_EQ(file_systems(), 1);
-  // The system partition of the former card was another one.
+  // The system partition has another number than on the previous card.
   session.run_ok("setenv -e -nv -bs Kept 1");
   EXPECT_NE(session.run_ok("ls mmc 0:2").find("qtarnefi.var"), std::string::npos);
 }
 
 // Whichever read fails while the board starts, UEFI finds the system and the variables all the same.
-TEST(EfiDisks, OutliveASingleErrorAtTheStart) {
+TEST(EfiDisks, AreFoundDespiteASingleReadErrorAtStartUp) {
   SystemPartition card;
   Session session = Session::booted();
   card.insert_into(session);

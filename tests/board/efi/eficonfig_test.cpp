@@ -15,7 +15,7 @@ struct Eficonfig : testing::Test {
     partition.insert_into(session);
   }
 
-  // What is typed before a new menu has come up is lost, so a person looks up after each Enter.
+  // Waits after each Enter, because keys typed before the next menu appears are lost.
   void press(const std::string &keys) {
     for (size_t from = 0; from < keys.size();) {
       size_t to = std::min(keys.find('\r', from), keys.size() - 1) + 1;
@@ -37,7 +37,7 @@ struct Eficonfig : testing::Test {
     press(std::string(kDown) + "\r");    // File
     press("\r");                         // Select File
     press("\r");                         // the volume
-    press(std::string(kDown) + "\r\r");  // EFI, behind a.txt; then ".."
+    press(std::string(kDown) + "\r\r");  // EFI, after a.txt; then ".."
     press(std::string(kDown) + "\r");    // EFI again
     press(std::string(kDown) + "\r");    // BOOT
     press(std::string(kDown) + "\r");    // BOOTAA64.EFI
@@ -60,7 +60,7 @@ TEST_F(Eficonfig, AddsOrdersAndDeletesOptions) {
 
   press(std::string(kDown) + kDown + "\r");
   expect("[*]  First of all the options, cut h");
-  press(std::string(kDown) + "+ ");  // to the top, and off
+  press(std::string(kDown) + "+ ");  // moves it to the top and deactivates it
   expect("[ ]  First of all the options, cut h");
   press("\x13");
   press(kEscape);
@@ -102,7 +102,7 @@ TEST_F(Eficonfig, DamagedAndForeignOptionsDontBlockTheOthers) {
   EXPECT_EQ(session.run_command("efidebug boot dump").find("Whole"), std::string::npos);
 }
 
-// What isn't touched stays.
+// Fields that aren't edited keep their contents.
 TEST_F(Eficonfig, ChangesAnOptionThatExists) {
   session.run_ok("efidebug boot add -b 1 Old mmc 0:1 EFI/BOOT/BOOTAA64.EFI -s quiet; efidebug boot order 1");
   press("eficonfig\r");
@@ -116,7 +116,7 @@ TEST_F(Eficonfig, ChangesAnOptionThatExists) {
   press(std::string(kDown) + kDown + "\r");                  // Initrd File
   press("\r");                                               // Select File
   press("\r");                                               // the volume
-  press(std::string(kDown) + kDown + "\r");                  // initrd, behind a.txt and EFI
+  press(std::string(kDown) + kDown + "\r");                  // initrd, after a.txt and EFI
   press(std::string(kDown) + kDown + kDown + kDown + "\r");  // Save
   press(kEscape);
   press(kEscape);
@@ -137,7 +137,7 @@ TEST_F(Eficonfig, LeavingTheFileBrowserLeadsToTheEditor) {
   expect("  ** Add Boot Option ** ");
 }
 
-TEST_F(Eficonfig, SavesNothingThatIsNotComplete) {
+TEST_F(Eficonfig, SavesNoIncompleteBootOption) {
   press("eficonfig\r");
   press("\r");
   press(std::string(kUp) + kDown + kDown + kDown + kDown + "\r");

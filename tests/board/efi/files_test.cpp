@@ -1,4 +1,4 @@
-// Programs change files on a card; ordinary tools look at what has become of it.
+// UEFI programs change files on a card, and ordinary tools check the result.
 #include "tests/board/efi/system_partition.h"
 
 namespace tarn {

@@ -1,4 +1,4 @@
-// Programs and device trees are read where a user or an image has put them: in memory that nobody has allocated.
+// Programs and device trees are used from where a user or an image has put them, although that memory isn't allocated.
 #include "tests/board/efi/memory_map.h"
 #include "tests/board/efi/system_partition.h"
 #include "tests/images.h"
@@ -21,7 +21,7 @@ class ImagesInFreeMemory : public testing::Test {
     tree_ = bytes_of(card_.folder + "/tree");
   }
 
-  // An image that says where its program and its tree lie.
+  // Returns an image that gives these addresses for its program and its tree.
   std::string fit(uint64_t program, uint64_t tree) {
     auto part = [](const char *properties, const std::string &data, uint64_t place) {
       char text[300];
@@ -38,7 +38,7 @@ class ImagesInFreeMemory : public testing::Test {
     return bytes_of(card_.folder + "/fit");
   }
 
-  // Whether the tree that programs find is a true copy.
+  // Returns whether programs get an intact copy of the tree.
   bool tree_arrived(Session &session) {
     const std::string tables = session.run_ok("efidebug tables");
     const size_t entry = tables.find("b1b621d5");
@@ -58,7 +58,7 @@ class ImagesInFreeMemory : public testing::Test {
   std::string program_ = bytes_of(GUEST_PROGRAMS "/program.bin"), tree_, content_;
 };
 
-TEST_F(ImagesInFreeMemory, AreReadBeforeTheirPlaceIsUsed) {
+TEST_F(ImagesInFreeMemory, AreReadBeforeTheirMemoryIsReused) {
   for (uint64_t distance : {0x0, 0x3000, 0x8000, 0x20000}) {
     for (bool program_is_last : {false, true}) {
       const uint64_t end = top_ - distance, program_room = padded(program_, 4096).size(),
@@ -82,11 +82,12 @@ TEST_F(ImagesInFreeMemory, AreReadBeforeTheirPlaceIsUsed) {
   }
 }
 
-// Users give sizes with room to spare: what lies behind the program doesn't count, be it in use or free.
-TEST_F(ImagesInFreeMemory, LargeProgramsFindRoomBesideTheirFile) {
+// Users may give a size larger than the program's. The memory after the program must not matter, whether it is free or
+// not.
+TEST_F(ImagesInFreeMemory, LargeProgramsAreNotLoadedOverTheirFile) {
   constexpr size_t kSizeOfData = 296, kSize = 40 << 20;  // in the program's headers
   put_little_endian(program_, kSizeOfData, kSize);
-  constexpr uint64_t kLow = 0x84800000;  // less than the program needs is free below
+  constexpr uint64_t kLow = 0x84800000;  // the free memory below is too small for the program
   for (uint64_t place : {kLow, top_ - kSize / 2}) {
     Session session = Session::booted();
     session.write_memory(place, program_);

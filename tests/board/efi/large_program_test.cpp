@@ -1,4 +1,4 @@
-// Programs that reach over the place for device trees, and trees that are not there.
+// Programs that overlap the usual address of the device tree, and missing device trees.
 #include "tests/board/efi/system_partition.h"
 #include "tests/board/net/served_folder.h"
 
@@ -7,14 +7,14 @@ namespace {
 
 class LargeProgram : public testing::Test {
  protected:
-  // The program fills the room up to the usual place of the tree and much of what is behind.
+  // The program is so large that it extends far beyond the usual address of the tree.
   LargeProgram() {
     card_.run("cp " GUEST_PROGRAMS "/program.bin program && truncate -s 300K program");
     card_.run("echo '/dts-v1/; / { model = \"from the same place\"; };' | dtc -O dtb -o tree");
     session_.run_ok("setenv kernel_addr_r 90000000; setenv fdt_addr_r 90010000; setenv fdtfile board.dtb");
   }
 
-  // Starts it with "bootflow scan", and tells whose device tree it was given.
+  // Starts the program with "bootflow scan". Returns the model in the device tree that the program was given.
   std::string model_after_scan(const std::string &device) {
     const std::string output = session_.run_command("setenv boot_targets " + device + "; bootflow scan", 600 * kSecond);
     EXPECT_NE(output.find("## Application failed, r = 42"), output.npos) << output;
@@ -39,7 +39,7 @@ TEST_F(LargeProgram, GetsItsTreeFromTheCard) {
   }
 }
 
-TEST_F(LargeProgram, GetsItsTreeFromTheNetworkOrTheBoardsOwn) {
+TEST_F(LargeProgram, GetsItsTreeFromTheNetworkOrFromTheLoader) {
   ServedFolder folder;
   std::filesystem::copy_file(card_.folder + "/program", folder.path() / "program.efi");
   session_.board().ethernet.plug_into(folder.network("program.efi"));

@@ -1,11 +1,11 @@
-// What UEFI tells about the board's memory.
+// Reads UEFI's memory map.
 #pragma once
 
 #include "tests/board/session.h"
 
 namespace tarn {
 
-// The end of the largest free range: that is where larger blocks go first.
+// Returns the end of the largest free range, which is where large blocks are allocated first.
 inline uint64_t end_of_free_memory(Session &session) {
   const std::string map = session.run_ok("efidebug memmap");
   uint64_t result = 0, largest = 0, start, end;

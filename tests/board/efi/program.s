@@ -1,4 +1,4 @@
-// The smallest UEFI program that other people's tools accept. It ends with the number 42.
+// The smallest UEFI program that signing tools accept. It returns 42.
         .text
         .global _start
 _start:

@@ -1,5 +1,5 @@
-// Secure boot as its user meets it: keys from ordinary tools, enrolled at the console, and programs that are started or
-// refused.
+// Secure boot as seen by a user: keys made by ordinary tools are enrolled at the console, and programs are started or
+// rejected.
 #include <fstream>
 #include <iterator>
 
@@ -13,7 +13,7 @@ namespace {
 class SecureBoot : public testing::Test {
  protected:
   static constexpr uint64_t kPlace = 0x90000000;
-  static constexpr char kStarted[] = "r = 42\n";  // what the program ends with
+  static constexpr char kStarted[] = "r = 42\n";  // the program's return value
 
   SecureBoot() {
     medium.insert_into(session);
@@ -69,12 +69,12 @@ TEST_F(SecureBoot, OnlySignedProgramsStart) {
   EXPECT_FALSE(starts(file("other.efi")));
   EXPECT_FALSE(starts(file("KEK.efi")));  // its key signs databases, not programs
 
-  // Another program with this one's signature: the file's size stays, and with it all that its header says.
+  // A changed program with the original signature: the file's size and headers are still the same.
   std::string borrowed = good;
-  borrowed[0x1000] ^= 0x20;  // ends with another number
+  borrowed[0x1000] ^= 0x20;  // returns another number
   EXPECT_EQ(start(borrowed).find("failed, r = "), std::string::npos);
 
-  constexpr size_t kCheckSum = 152;  // the only field that no signature covers
+  constexpr size_t kCheckSum = 152;  // no signature covers this field
   std::string allowed;
   for (size_t at = 0; at < plain.size(); at += at < 0x200 ? 61 : 1021) {
     std::string changed = good;
@@ -84,7 +84,8 @@ TEST_F(SecureBoot, OnlySignedProgramsStart) {
   EXPECT_EQ(allowed, "");
 }
 
-// Nobody has signed how large the table of certificates is: with it a file can reach to where its program is copied.
+// The size of the certificate table isn't signed, so the file can be made to reach into the memory that its program is
+// copied to.
 TEST_F(SecureBoot, ALargeProgramIsNotCopiedOverItsFile) {
   constexpr size_t kSizeOfCertificates = 236, kSizeOfData = 296;  // in the program's headers
   constexpr uint32_t kSize = 32 << 20;
@@ -96,7 +97,7 @@ TEST_F(SecureBoot, ALargeProgramIsNotCopiedOverItsFile) {
   put_little_endian(program, kSizeOfCertificates, uint32_t(kSize / 2 - plain.size()));
   program.resize(kSize / 2);
 
-  session.run_ok("bootefi hello $fdtcontroladdr");  // so that the next tree goes to the end of the file
+  session.run_ok("bootefi hello $fdtcontroladdr");  // so that the next tree would overlap the end of the file
   enrol_owner();
   const uint64_t place = end_of_free_memory(session) - program.size();
   EXPECT_NE(start(program, place, " $fdtcontroladdr").find(kStarted), std::string::npos);

@@ -1,4 +1,4 @@
-// The self-test finds nothing wrong with the firmware, and finds what is wrong with a firmware that lies.
+// The self-test finds no fault in this firmware, and notices faults that are put into it.
 
 #include <algorithm>
 
@@ -29,18 +29,18 @@ TEST(SelfTest, AllUnitsPass) {
   std::string output = plain(session.read_until("Press any key...", 300 * kSecond));
   EXPECT_NE(output.find("Number of tests to execute: 41\n"), std::string::npos);
   EXPECT_NE(output.find("Summary: 0 failures\n"), std::string::npos) << output;
-  // Steps that have nothing to do are told of, too.
+  // Steps without anything to do are reported, too.
   const std::pair<const char *, int> steps[] = {{"\nSetting up '", 32}, {"\nTearing down '", 16}};
   for (auto [text, expected] : steps) {
     int count = 0;
     for (size_t at = 0; (at = output.find(text, at)) != output.npos; ++at) ++count;
-    EXPECT_EQ(count, 2 * expected) << text;  // before it and afterwards
+    EXPECT_EQ(count, 2 * expected) << text;  // announced, then confirmed
   }
   session.type("x");
   EXPECT_EQ(session.run_to_end(), Session::End::kReset);
 }
 
-TEST(SelfTest, RunsOnlyWhatWasAskedFor) {
+TEST(SelfTest, RunsOnlyTheSelectedUnits) {
   Session session = Session::booted();
   std::string list = run(session, "list");
   EXPECT_NE(list.find("\nAvailable tests:\n'block image transfer' - on request\n'block device'\n"), std::string::npos)
@@ -48,7 +48,7 @@ TEST(SelfTest, RunsOnlyWhatWasAskedFor) {
   EXPECT_EQ(std::ranges::count(list, '\n'), 41 + 2) << list;
   EXPECT_NE(run(session, "blkdev").find("\nTest 'blkdev' not found\n\nAvailable tests:\n"), std::string::npos);
 
-  // A unit leaves nothing behind: neither a disk without memory, nor a watchdog, nor another date.
+  // Units clean up after themselves: they leave no disk whose memory was freed, no watchdog, and no other date.
   session.run_ok("date 0102030426");
   for (const char *unit : {"block device", "watchdog timer", "real time clock", "esrt", "block device"})
     EXPECT_NE(run(session, unit).find("\nSummary: 0 failures\n"), std::string::npos) << unit;
@@ -62,7 +62,7 @@ TEST(SelfTest, RunsOnlyWhatWasAskedFor) {
   session.expect("Press any key...");
 }
 
-TEST(SelfTest, UnitsForPeopleAndBrokenBoards) {
+TEST(SelfTest, InteractiveAndCrashingUnitsWork) {
   Session session = Session::booted();
   session.type("setenv efi_selftest 'text input'; bootefi selftest\n");
   session.expect("To terminate type 'x'");
@@ -93,7 +93,7 @@ TEST(SelfTest, UnitsForPeopleAndBrokenBoards) {
   session.type("setenv efi_selftest exception; bootefi selftest\n");
   session.expect("EFI application triggers exception.");
   session.expect("Synchronous Abort");
-  std::string images = session.read_until("bug.efi'");  // the self-test itself has no memory that could be named
+  std::string images = session.read_until("bug.efi'");  // the self-test itself isn't listed, since it has no image
   EXPECT_EQ(images.find("UEFI image"), images.rfind("UEFI image")) << images;
 }
 
@@ -104,8 +104,9 @@ TEST(SelfTest, TheWatchdogRestartsTheBoard) {
   EXPECT_EQ(session.run_to_end(), Session::End::kReset);
 }
 
-// What the unit leaves to a person: a port hole that was copied on the screen, and from there into the picture.
-TEST(SelfTest, TheSubmarineHasThreePortHoles) {
+// The unit draws a submarine and asks the user to check that it has three port holes. It makes the third one by copying
+// another on the screen, and reads it back into the bitmap.
+TEST(SelfTest, BlockTransfersDrawTheExpectedPicture) {
   Session session = Session::booted();
   session.type("setenv efi_selftest 'block image transfer'; bootefi selftest\n");
   session.expect("Press any key to continue");
@@ -127,11 +128,11 @@ TEST(SelfTest, TheSubmarineHasThreePortHoles) {
   EXPECT_TRUE(!red && !green && blue > 100 && blue < 150) << "not the colour of water";
 }
 
-// One service of the firmware is replaced by one that does nothing but return a value, and the unit has to notice.
+// Replaces one service of the firmware by a stub that only returns a value. The unit has to notice that.
 struct Lie {
   const char *unit;
   char table;      // 'B': boot services, 'R': runtime services
-  int service;     // position behind the header
+  int service;     // index in the table, after the header
   uint16_t value;  // what it returns
   const char *report;
 };
@@ -174,17 +175,17 @@ constexpr Lie kLies[] = {
     {"reset system", 'R', kReset, 0, "Reset failed."},
 };
 
-// The table of services in the board's memory.
+// Returns the address of a table of services in the board's memory.
 uint64_t find_table(Session &session, char kind) {
   const std::string signature = kind == 'B' ? "BOOTSERV" : "RUNTSERV";
   const uint64_t start = 0x80000000, size = 1 << 30;
   auto memory = session.memory(start, size);
   std::string_view text{reinterpret_cast<const char *>(memory.data()), memory.size()};
-  // The relocated loader is the highest copy.
+  // The relocated loader's table is the one with the highest address.
   return start + text.rfind(signature);
 }
 
-TEST(SelfTest, UnitsNoticeWhenAServiceLies) {
+TEST(SelfTest, UnitsDetectFaultyServices) {
   constexpr uint64_t stub = 0x90000000;
   for (const Lie &lie : kLies) {
     SCOPED_TRACE(std::string{lie.unit} + ": " + lie.report);

@@ -1,4 +1,4 @@
-// Boards with an EFI system partition on the eMMC and another one on a card in the slot: which variables count.
+// Boards with an EFI system partition on the eMMC and another one on a card in the slot: which variables are used.
 #include "simboard/media/cards/emmc.h"
 #include "simboard/soc/system/tamp.h"
 #include "tests/board/efi/system_partition.h"
@@ -14,7 +14,7 @@ constexpr uint32_t kFromSdCard = 0x1100, kFromNor = 0x4100;
 
 class SeveralMedia : public testing::Test {
  protected:
-  // A board whose eMMC holds the variable "Owner", which tells of whom it is.
+  // A board whose eMMC has a variable "Owner". Its value shows which medium's variables are in use.
   struct Started : Session {
     explicit Started(uint32_t context, std::shared_ptr<Emmc> emmc)
         : Session({.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, context}}},
@@ -49,12 +49,12 @@ class SeveralMedia : public testing::Test {
   std::shared_ptr<Emmc> emmc_ = insertable<Emmc>(soldered_);
 };
 
-TEST_F(SeveralMedia, ACardHidesTheBoardsVariablesOnlyWithItsOwn) {
+TEST_F(SeveralMedia, ACardWithoutVariablesDoesNotHideThoseOfTheEmmc) {
   struct {
-    const char *made_by, *owner;  // commands, at a board that has only the card
+    const char *made_by, *owner;  // commands for a board with only the card
   } cases[] = {
       {"true", "emmc"},
-      {"env set -e -nv -bs -rt Gone x; env set -e Gone", "emmc"},  // what stays is the language
+      {"env set -e -nv -bs -rt Gone x; env set -e Gone", "emmc"},  // only the language variable is left
       {"env set -e -nv -bs -rt Gone x; mw.b 90000000 0 100; fatwrite mmc 0:1 90000000 qtarnefi.var 100", "emmc"},
       {"mw.b 90000000 0 100000; mmc dev 0; mmc write 90000000 800 800", "emmc"},  // no file system
       {"env set -e -nv -bs -rt Owner card", "card"},
@@ -69,7 +69,8 @@ TEST_F(SeveralMedia, ACardHidesTheBoardsVariablesOnlyWithItsOwn) {
     session.board().emmc_slot().insert(emmc_);
     session.restart_with(card);
     EXPECT_EQ(session.owner(), row.owner);
-    // A change goes to where the others are, whoever looks at a card again, and each medium keeps its own.
+    // Changes are saved on the medium whose variables are in use, even after a card was selected again. Other media
+    // keep their own.
     session.run_ok("mmc dev 0");
     session.set("Changed", "x");
     session.restart_with(card);
@@ -82,8 +83,8 @@ TEST_F(SeveralMedia, ACardHidesTheBoardsVariablesOnlyWithItsOwn) {
   }
 }
 
-// The names of partitions in boot entries don't tell cards apart that were made from one image.
-TEST_F(SeveralMedia, AnEntryMeansTheMediumThatItIsSavedOn) {
+// Boot entries identify partitions by GUIDs, which are the same on all cards made from one image.
+TEST_F(SeveralMedia, ABootOptionRefersToTheMediumThatStoresIt) {
   soldered_.run("mcopy -i card@@1M " GUEST_PROGRAMS "/program.bin ::/own.efi");
   Started session{kFromNor, insertable<Emmc>(soldered_)};
   session.run_ok("efidebug boot add -b 1 Own mmc 1:1 /own.efi; efidebug boot order 1");
@@ -93,8 +94,7 @@ TEST_F(SeveralMedia, AnEntryMeansTheMediumThatItIsSavedOn) {
   EXPECT_NE(output.find("Booting: Own\n## Application"), output.npos) << output;
 }
 
-// Nobody has saved anything yet.
-TEST_F(SeveralMedia, TheFirstIsTakenWhereNoneHasVariables) {
+TEST_F(SeveralMedia, NewVariablesAreSavedOnTheCardIfNoMediumHasAny) {
   Started session{kFromNor, emmc_};
   session.run_ok("env set -e Owner");
   auto card = insertable<SdCard>(medium_);
@@ -106,8 +106,8 @@ TEST_F(SeveralMedia, TheFirstIsTakenWhereNoneHasVariables) {
   EXPECT_EQ(session.owner(), "card");
 }
 
-// A card's partitions are made anew whenever somebody looks at it.
-TEST_F(SeveralMedia, LookingAtACardDoesNotChangeWhoseVariablesCount) {
+// Selecting a card creates the devices for its partitions again.
+TEST_F(SeveralMedia, SelectingACardDoesNotChangeTheVariablesInUse) {
   Started session{kFromNor, emmc_};
   auto card = insertable<SdCard>(medium_);
   session.board().emmc_slot().insert(nullptr);
@@ -116,7 +116,7 @@ TEST_F(SeveralMedia, LookingAtACardDoesNotChangeWhoseVariablesCount) {
   session.board().emmc_slot().insert(emmc_);
   session.restart_with(card);
   for (const char *look : {"mmc dev 0", "mmc dev 1", "mmc dev 0"}) {
-    session.run_ok(look);  // the first one before anybody needs a variable
+    session.run_ok(look);
     EXPECT_EQ(session.owner(), "card") << look;
   }
   session.run_ok("efidebug boot add -b 1 Added mmc 0:1 /added.efi");
@@ -124,8 +124,8 @@ TEST_F(SeveralMedia, LookingAtACardDoesNotChangeWhoseVariablesCount) {
   EXPECT_TRUE(session.knows("Boot0001"));
 }
 
-// Who starts the board from a card wants the system there, not one that the eMMC's variables name.
-TEST_F(SeveralMedia, ABoardThatStartsFromTheCardUsesTheCard) {
+// Users who start the board from a card want the card's system, not one that the eMMC's variables name.
+TEST_F(SeveralMedia, ABoardStartedFromTheCardUsesTheCardsVariables) {
   Started session{kFromSdCard, emmc_};
   auto card = insertable<SdCard>(medium_);
   session.restart_with(card);
@@ -135,8 +135,9 @@ TEST_F(SeveralMedia, ABoardThatStartsFromTheCardUsesTheCard) {
   EXPECT_EQ(session.owner(), "emmc");
 }
 
-// Variables saved on the card instead would hide those of the eMMC for good.
-TEST_F(SeveralMedia, AnUnreadableFileIsNotNone) {
+// If the eMMC's file can't be read, variables must not be saved on the card: they would hide those of the eMMC
+// permanently.
+TEST_F(SeveralMedia, AnUnreadableVariableFileIsNotTreatedAsMissing) {
   Started session{kFromNor, emmc_};
   const Image whole = emmc_->image();
   auto card = insertable<SdCard>(medium_);
@@ -151,8 +152,8 @@ TEST_F(SeveralMedia, AnUnreadableFileIsNotNone) {
   EXPECT_EQ(session.owner(), "emmc");
 }
 
-// What counts changes while the board runs only when its medium goes.
-TEST_F(SeveralMedia, AnExchangeLeadsToTheVariablesThatAreLeft) {
+// While the board is running, it only changes to another medium's variables if the current medium is removed.
+TEST_F(SeveralMedia, ExchangingTheCardSwitchesToTheEmmcsVariables) {
   Started session{kFromNor, emmc_};
   auto with_variables = insertable<SdCard>(medium_), without = insertable<SdCard>(medium_);
   session.board().emmc_slot().insert(nullptr);

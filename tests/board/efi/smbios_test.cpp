@@ -8,16 +8,17 @@
 namespace tarn {
 namespace {
 
-TEST(Smbios, IsUnderstoodByOtherPeoplesTools) {
+TEST(Smbios, TablesAreUnderstoodByDmidecode) {
   Session session = Session::booted();
   session.run_ok("setenv efi_selftest list; bootefi selftest");  // brings UEFI up
   constexpr uint64_t start = 0x80000000, size = 1 << 30;
   auto memory = session.memory(start, size);
   std::string_view text{reinterpret_cast<const char *>(memory.data()), memory.size()};
-  size_t place = text.rfind("_DMI_") - 16;  // behind the entry's own anchor
+  size_t place = text.rfind("_DMI_") - 16;  // "_DMI_" is in the middle of the entry point
   ASSERT_EQ(text.substr(place, 4), "_SM_");
 
-  // The tool's own form of a file: the entry, and the table at 0x20, where the entry has to say that it is.
+  // Make a dump in the tool's format: the entry point, followed at offset 0x20 by the table, whose address in the entry
+  // point has to be changed.
   std::string dump{text.substr(place, 32)};
   uint16_t length;
   uint32_t address, moved = 32;

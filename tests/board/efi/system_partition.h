@@ -16,13 +16,14 @@ class SystemPartition {
   ~SystemPartition() { std::filesystem::remove_all(folder); }
   SystemPartition(const SystemPartition &) = delete;
 
-  // Into the card that lies in the folder, before it is inserted. `host` is relative to the folder.
+  // Copies a file to the card, which must not be inserted yet. `host` is relative to the folder.
   void put(const std::string &host, const std::string &path);
-  // Into a board that is then switched on.
+  // Inserts the card and restarts the board.
   void insert_into(Session &session);
-  // Runs a tool in the folder; "now" is the card as it is now, and {} the option that names the volume for mtools.
+  // Runs a host command in the folder and returns its output. The file "now" has the card's current contents; {} is
+  // replaced by the option that selects the volume for mtools.
   std::string tool(const std::string &command);
-  // The same, for a command that must succeed and whose output doesn't matter.
+  // Runs a command in the folder that must succeed. Its output is only shown if it fails.
   void run(const std::string &command);
 
   std::string folder;

@@ -35,8 +35,7 @@ TEST_F(EfiConsole, VariablesAreSetShownAndKept) {
   EXPECT_EQ(session.run_command("env print -e Hello Other"), "");
 }
 
-// Neither card may lose its variables to the other.
-TEST_F(EfiConsole, ACardBringsItsOwnVariables) {
+TEST_F(EfiConsole, EachCardKeepsItsOwnVariables) {
   SystemPartition other;
   auto second = std::make_shared<simboard::SdCard>(
       simboard::Image(other.folder + "/card", simboard::Image::Changes::kKeptInMemory));
@@ -59,8 +58,9 @@ TEST_F(EfiConsole, ACardBringsItsOwnVariables) {
     has(std::string{"env print -e "} + name, value);
 }
 
-// Whichever operation of the card fails while a variable changes, all others and the files beside them stay.
-TEST_F(EfiConsole, VariablesOutliveTheFaultsOfTheirCard) {
+// Whichever operation of the card fails while a variable is being changed, the other variables and files must not be
+// affected.
+TEST_F(EfiConsole, ACardErrorDamagesNoOtherVariableOrFile) {
   const std::string text(20'000, 'f');
   session.write_memory(0x90000000, text);
   session.run_ok("fatwrite mmc 0:1 90000000 file 4e20");
@@ -89,9 +89,9 @@ TEST_F(EfiConsole, VariablesOutliveTheFaultsOfTheirCard) {
   }
 }
 
-TEST(FullVariableStore, RoomIsMadeByTheUsualCommands) {
+TEST(FullVariableStore, SpaceIsFreedByDeletingAVariable) {
   SystemPartition medium;
-  // As large as such a file can be, with one variable: "a" of the global GUID.
+  // A file of the maximum size with a single variable: "a" with the global GUID.
   medium.run(
       "python3 -c 'import struct, sys, zlib; size = 65536 - 60; "
       "body = struct.pack(\"<IIQ\", size, 7, 0) + bytes.fromhex(\"61dfe48bca93d211aa0d00e098032b8c61000000\") + "
@@ -107,7 +107,7 @@ TEST(FullVariableStore, RoomIsMadeByTheUsualCommands) {
   EXPECT_EQ(session.run_command("env set -e a; env set -e -bs b more"), "");
 }
 
-TEST_F(EfiConsole, RefusalsSayWhy) {
+TEST_F(EfiConsole, RejectedCommandsPrintTheReason) {
   const std::pair<const char *, const char *> cases[] = {
       {"env set -e SecureBoot =0x01", "## Failed to set EFI variable (read only)\n"},
       {"env set -e nothing", "## Failed to set EFI variable (not found)\n"},
@@ -147,7 +147,7 @@ TEST_F(EfiConsole, BootOptionsAreEdited) {
   EXPECT_EQ(session.run_command("efidebug boot rm 1"), "Cannot remove Boot0001\n");
 }
 
-TEST_F(EfiConsole, TheSystemIsShown) {
+TEST_F(EfiConsole, EfidebugShowsTablesMemoryAndHandles) {
   has("efidebug tables", "  EFI System Resource Table\n");
   has("efidebug memmap", "\nRUNTIME CODE     ");
   has("efidebug dh", "  Simple File System\n");

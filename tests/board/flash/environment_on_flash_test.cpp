@@ -37,7 +37,7 @@ class EnvironmentOnFlash : public testing::TestWithParam<Medium> {
   Session session;
 };
 
-// The unit tests cut the power at every single write; here the chips, their drivers and the start-up take part.
+// Unit tests cut the power at every single write. This test includes the chips, their drivers and the start-up.
 TEST_P(EnvironmentOnFlash, IsSavedLoadedAndErased) {
   EXPECT_NE(session.transcript().find(std::string("Loading Environment from ") + GetParam().place), std::string::npos);
   session.run_ok("setenv version old; saveenv; setenv version new");
@@ -63,9 +63,10 @@ TEST_P(EnvironmentOnFlash, IsSavedLoadedAndErased) {
   EXPECT_EQ(version_after_power_cycle(), "\n");
 }
 
-// A list of protected variables only counts from the next start on, and only where it can be read before all others.
-// Boards have stored lists that nobody has noticed: these must not begin to refuse settings.
-TEST_P(EnvironmentOnFlash, ProtectionFollowsTheMedium) {
+// A saved list of protected variables (".flags") takes effect at the next start, but only from HyperFlash: other media
+// can't be read before the first variable is created. Boards may have lists on those media that were always ignored,
+// and that must not start to reject settings.
+TEST_P(EnvironmentOnFlash, SavedProtectionAppliesOnlyOnHyperFlash) {
   session.run_ok(
       "setenv fixed 1; setenv text a; setenv bootcmd 'echo booted'"
       "; setenv .flags 'fixed:dr,text:d,boot.*:sr,later:sr'; saveenv");
@@ -79,7 +80,7 @@ TEST_P(EnvironmentOnFlash, ProtectionFollowsTheMedium) {
   session.run_ok("env export -t 90000000; env import -d -t 90000000 $filesize");
   EXPECT_EQ(session.run_command("echo $fixed $text $bootcmd"), counts ? "1 a echo booted\n" : "2 a 2\n");
 
-  // It ends with its variable, however that goes.
+  // The protection ends when its variable is deleted, however that happens.
   session.run_command("setenv .flags");
   session.run_ok("setenv later 3; setenv fixed 3");
   session.run_ok("setenv .flags 'later:sr'; env default -a");
@@ -87,12 +88,12 @@ TEST_P(EnvironmentOnFlash, ProtectionFollowsTheMedium) {
   EXPECT_EQ(session.run_command("echo $later"), "5\n");
 }
 
-TEST_P(EnvironmentOnFlash, CountdownAndSpeedAreTheUsersChoice) {
+TEST_P(EnvironmentOnFlash, TheSavedBootDelayAndBaudRateAreUsed) {
   session.run_ok("setenv bootdelay 3; setenv .callbacks baudrate:; setenv baudrate fast; setenv .callbacks; saveenv");
   session.cycle_power();
   session.expect("## Baudrate 0 bps not supported");
   session.expect("autoboot:  3 ");
-  if (GetParam().context != kFromHyperFlash) return;  // only this one is read before there is a console
+  if (GetParam().context != kFromHyperFlash) return;  // only HyperFlash is read before there is a console
   session.type(" ");
   session.expect(Session::kPrompt);
   session.run_ok("setenv baudrate 115200");
@@ -102,7 +103,8 @@ TEST_P(EnvironmentOnFlash, CountdownAndSpeedAreTheUsersChoice) {
   EXPECT_NEAR(session.board().console().baud_rate(), 230400, 2000);
 }
 
-// Both have a partition for it; the other one is not even formatted.
+// Both memories have a partition for the environment. The memory that the board didn't start from must not even be
+// formatted.
 TEST(EnvironmentOnTwoFlashes, IsOnTheOneThatTheBoardStartedFrom) {
   for (auto [context, other] : {std::pair{0x3100u, "spi-nand0"}, {0x7100u, "nand0"}}) {
     BoardOptions options{.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, context}}};
@@ -116,8 +118,8 @@ TEST(EnvironmentOnTwoFlashes, IsOnTheOneThatTheBoardStartedFrom) {
   }
 }
 
-// A chip doesn't tell that it kept its old data.
-TEST(EnvironmentOnWornFlash, IsNotSaidToBeErased) {
+// The chip keeps its old data without reporting an error.
+TEST(EnvironmentOnWornFlash, AFailedEraseIsReported) {
   auto chip = std::make_shared<simboard::SpiNor>(simboard::Image(16 << 20, std::byte(0xff)));
   Session session{{.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, 0x4100}}, .spi_nor = true},
                   [&](Board &board) { board.spi.connect(0, chip); }};

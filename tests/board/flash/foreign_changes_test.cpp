@@ -1,4 +1,5 @@
-// UBI is attached, and somebody else erases and writes its flash: a new image must arrive whole, and stay so.
+// While UBI is attached, other commands erase and write its flash memory. A new image must be written intact, and UBI
+// must not damage it afterwards.
 #include "simboard/soc/system/tamp.h"
 #include "tests/board/flash/ubi_image.h"
 #include "tests/board/usb/dfu_host.h"
@@ -23,7 +24,7 @@ struct Way {
   uint32_t context;
   const char *partitions;  // "UBI" is among them; null: the board's own
   unsigned block, page;
-  const char *erase, *write;  // the image lies at 90000000 and has $size bytes
+  const char *erase, *write;  // the image is at 90000000 and has $size bytes
 };
 
 class ForeignChanges : public testing::TestWithParam<Way> {
@@ -41,7 +42,7 @@ class ForeignChanges : public testing::TestWithParam<Way> {
   Session session = Session::booted(started_from(GetParam().context, GetParam().fitted));
 };
 
-TEST_P(ForeignChanges, LeaveAWholeImage) {
+TEST_P(ForeignChanges, DetachUbiAndLeaveTheNewImageIntact) {
   attach();
   session.run_ok("ubi create old 10000; random 90000000 10000 1; ubi write 90000000 old 10000");
   const std::string image = ubi_image(kernel, GetParam().block, GetParam().page);
@@ -55,7 +56,7 @@ TEST_P(ForeignChanges, LeaveAWholeImage) {
 
   session.run_ok("ubi part UBI");
   expect_kernel();
-  // What UBI does from now on harms nobody either.
+  // UBI's own changes must not damage the image, either.
   session.run_ok("ubi create new 10000; ubi write 90000000 new 10000; ubi remove new");
   session.cycle_power();
   session.boot_to_prompt();
@@ -69,7 +70,7 @@ constexpr char kMappedParts[] = "setenv mtdids nor0=nor0; setenv mtdparts nor0:1
 INSTANTIATE_TEST_SUITE_P(, ForeignChanges,
                          testing::Values(Way{"Nand", &BoardOptions::nand, kFromNand, nullptr, 128 << 10, 2048,
                                              "nand erase.part UBI", "nand write 90000000 UBI $size"},
-                                         Way{"NandAsMtd", &BoardOptions::nand, kFromNand, nullptr, 128 << 10, 2048,
+                                         Way{"NandViaMtd", &BoardOptions::nand, kFromNand, nullptr, 128 << 10, 2048,
                                              "mtd erase nand0", "mtd write.dontskipff UBI 90000000 0 $size"},
                                          Way{"SpiNand", &BoardOptions::spi_nand, kFromSpiNand, nullptr, 128 << 10, 2048,
                                              "mtd erase UBI", "mtd write UBI 90000000 0 $size"},
@@ -85,7 +86,7 @@ struct SettingsInUbi : testing::Test {
   const std::string size = (std::ostringstream{} << std::hex << image.size()).str();
 };
 
-TEST_F(SettingsInUbi, GoIntoTheNewImageOrSayThatTheyCannot) {
+TEST_F(SettingsInUbi, AreSavedInTheNewImageOrReportAnError) {
   session.run_ok("ubi create qtarn_config 2000; ubi create qtarn_config_r 2000; setenv greeting hello; saveenv");
   session.run_ok("nand erase.part UBI");
   std::string output = session.run_command("saveenv; echo result $?");
@@ -101,8 +102,9 @@ TEST_F(SettingsInUbi, GoIntoTheNewImageOrSayThatTheyCannot) {
   session.run_ok("ubi read 98000000 kernel");
 }
 
-// The table of bad blocks lies within the last partition, which is UBI's.
-TEST_F(SettingsInUbi, ChangesBesideThemDisturbNobody) {
+// Changes outside UBI's partition must not detach UBI, although marking a bad block there also writes to the table of
+// bad blocks, at the end of UBI's partition.
+TEST_F(SettingsInUbi, ChangesOutsideThePartitionDontDetachUbi) {
   std::string output = session.run_ok(
       "ubi create data 20000; nand erase 0 400000; nand write 90000000 3e0000 20000; nand markbad 20000; "
       "mtd erase nand0 0 400000; ubi write 90000000 data 20000");
@@ -110,7 +112,7 @@ TEST_F(SettingsInUbi, ChangesBesideThemDisturbNobody) {
   EXPECT_TRUE(contains(session.run_ok("nand markbad 400000"), kDetached));
 }
 
-TEST_F(SettingsInUbi, ThePowerFailsBetweenErasingAndWriting) {
+TEST_F(SettingsInUbi, CanBeSavedAfterRepeatingAnInterruptedUpdate) {
   session.run_ok("ubi create qtarn_config 2000; ubi create qtarn_config_r 2000; setenv greeting hello; saveenv");
   session.write_memory(0x90000000, image);
   session.run_ok("nand erase.part UBI");
@@ -128,8 +130,8 @@ TEST_F(SettingsInUbi, ThePowerFailsBetweenErasingAndWriting) {
   EXPECT_EQ(session.run_command("echo $greeting"), "again\n");
 }
 
-// Between two pieces a volume is half written.
-TEST_F(SettingsInUbi, AnUpdateOfAVolumeEndsWithAnError) {
+// The volume is only partly written when its flash memory is erased.
+TEST_F(SettingsInUbi, ErasingTheFlashAbortsAVolumeUpdate) {
   session.run_ok("ubi create data 200000; ubi write.part 90000000 data 30000 80000");
   EXPECT_TRUE(contains(session.run_ok("mtd erase UBI 0 20000"), kDetached));
   EXPECT_EQ(session.run_command("ubi write.part 90000000 data 50000"), "Error, no UBI device selected!\n");
@@ -154,8 +156,9 @@ TEST(DfuOverUbi, TheImageArrivesWhole) {
   EXPECT_TRUE(std::ranges::equal(read, std::as_bytes(std::span(kernel))));
 }
 
-// Behind the image old blocks are still being erased when the host goes on with something else, or goes.
-TEST(DfuOverUbi, TheLastStepsAreNotDisturbed) {
+// After the image is written, the loader still erases old blocks. Meanwhile, the host starts another download or is
+// unplugged.
+TEST(DfuOverUbi, TheHostCannotInterruptTheFinalErase) {
   const std::string kernel = pattern(150'000, 3), image = ubi_image(kernel, 64 << 10, 1);
   for (bool stays : {true, false}) {
     DfuHost board{started_from(0, &BoardOptions::spi_nor)};
@@ -176,7 +179,7 @@ TEST(DfuOverUbi, TheLastStepsAreNotDisturbed) {
       EXPECT_TRUE(board.tell(DfuHost::kClearStatus).done());
       while (board.download(kernel).state == DfuHost::kError) board.tell(DfuHost::kClearStatus);
       board.select(0);
-      EXPECT_EQ(board.download(image), (DfuHost::Status{0, DfuHost::kIdle})) << "once more";
+      EXPECT_EQ(board.download(image), (DfuHost::Status{0, DfuHost::kIdle})) << "the repeated download";
     } else {
       board.host.unplug();
     }
@@ -191,8 +194,8 @@ TEST(DfuOverUbi, TheLastStepsAreNotDisturbed) {
   }
 }
 
-// Memories without pages, which take seconds to erase a few blocks. The host waits five seconds for each answer.
-TEST(DfuOverUbi, SlowMemoriesKeepTheHost) {
+// NOR flash, which takes seconds to erase a few blocks. The host waits only five seconds for each answer.
+TEST(DfuOverUbi, TheHostDoesntTimeOutOnSlowMemories) {
   constexpr struct {
     bool BoardOptions::*fitted;
     const char *partitions, *flash;

@@ -1,4 +1,4 @@
-// The controller in front of a HyperFlash: clocks, calibration, and what becomes of the window when a command fails.
+// The HyperFlash controller: clocks, calibration, and the memory window after a failed command.
 #include "tests/board/session.h"
 
 namespace tarn {
@@ -6,7 +6,7 @@ namespace {
 
 using simboard::HyperFlash;
 
-// A board whose flash node has other properties; `prepare` changes the hardware.
+// A board with additional properties in its flash node; `prepare` changes the hardware.
 struct HyperBusSession : Session {
   HyperBusSession(const std::string &properties, const std::function<void(Board &)> &prepare)
       : Session({.tree = board_tree_with("soc@0 { ommanager@40500000 { memory-controller@40430000 { flash@0 { " +
@@ -19,7 +19,7 @@ struct HyperBusSession : Session {
 
 }  // namespace
 
-TEST(HyperBusTest, EachClockHasItsCalibration) {
+TEST(HyperBusTest, TheFlashWorksAtEachFrequency) {
   constexpr struct {
     const char *frequency;
     uint32_t divider;
@@ -31,14 +31,14 @@ TEST(HyperBusTest, EachClockHasItsCalibration) {
   }
 }
 
-TEST(HyperBusTest, AnOlderChip) {
+TEST(HyperBusTest, AnOlderChipWithCfiIsDetected) {
   HyperBusSession session{"compatible = \"cfi-flash\";", [](Board &board) {
                             board.connect(std::make_shared<HyperFlash>(HyperFlash::kWithCfi, board.clock));
                           }};
   EXPECT_NE(session.transcript().find("Flash: 64 MiB"), std::string::npos) << session.transcript();
 }
 
-TEST(HyperBusTest, NothingIsReadRight) {
+TEST(HyperBusTest, AFailedCalibrationDisablesTheFlash) {
   HyperBusSession session{"", [](Board &board) {
                             board.octal1.eyes.receive = board.octal1.eyes.receive_late = {40, 41};
                           }};
@@ -48,8 +48,8 @@ TEST(HyperBusTest, NothingIsReadRight) {
   EXPECT_EQ(session.run_command("mtd list").find("nor0"), std::string::npos);
 }
 
-// Everybody else reads the window with plain loads, also afterwards.
-TEST(HyperBusTest, AFailedCommandLeavesTheWindowOpen) {
+// All other code reads the flash memory through the window, so it must still work after a failed command.
+TEST(HyperBusTest, TheFlashIsReadableAfterAFailedCommand) {
   Session session = Session::booted({.hyperflash = true});
   session.board().octal1.hyperflash()->image().write(0, std::as_bytes(std::span("flash", 5)));
   session.board().octal1.stall_commands(1);

@@ -21,23 +21,23 @@ struct HyperFlashTest : testing::Test {
   Session session = Session::booted({.hyperflash = true});
 };
 
-TEST_F(HyperFlashTest, WritesAndErasesWholeSectorsOnly) {
+TEST_F(HyperFlashTest, WritesAnyRangeButErasesOnlyWholeSectors) {
   session.write_memory(kMemory, "what is written and nothing else");
   const std::string ones(4, '\xff');
-  // In a sector of 4 KiB, of 128 KiB, and over the boundary of two large ones.
+  // Writes inside a sector of 4 KiB, inside one of 128 KiB, and across the boundary between two large ones.
   for (uint64_t offset : {0x5123, 0x3ff00, 0x7fff1}) {
     char command[80];
     snprintf(command, sizeof command, "cp.b 90000000 %llx 20", 0x60000000ull + offset);
     session.run_ok(command);
     EXPECT_EQ(text(offset - 4, 40), ones + "what is written and nothing else" + ones);
   }
-  // The interface takes aligned words only.
+  // Commands accept any address, although the interface accepts only aligned words.
   EXPECT_NE(session.run_command("md.l 60005125 1").find("60005125: 69207461"), std::string::npos);
-  for (const char *words : {"90000001 60005123 1", "90000002 60005124 10"})  // by itself, and through the buffer
+  for (const char *words : {"90000001 60005123 1", "90000002 60005124 10"})  // a single word, then the write buffer
     EXPECT_EQ(session.run_command(std::string{"cp.b "} + words), "Copy to Flash... Flash not Erased\n");
   EXPECT_EQ(session.run_command("cp.b 90000000 63fffff0 11"), "Copy to Flash... Outside available Flash\n");
   EXPECT_EQ(session.run_command("random 60000000 10"), "There is no free memory at 0x60000000\n")
-      << "what is written there like memory are commands for the chip";
+      << "ordinary stores would be commands for the chip";
 
   EXPECT_EQ(session.run_command("erase 60005001 60005fff"), "Error: start address not on sector boundary\n");
   EXPECT_EQ(session.run_command("erase 60005000 60005ffe"), "Error: end address not on sector boundary\n");
@@ -72,7 +72,7 @@ TEST_F(HyperFlashTest, AWornSectorIsReported) {
   session.run_ok("cp.b 90000000 600c0000 4");
 }
 
-TEST_F(HyperFlashTest, ErasingByNameGoesOnBehindProtectedAndWornSectors) {
+TEST_F(HyperFlashTest, MtdEraseContinuesAfterProtectedAndWornSectors) {
   session.write_memory(kMemory, "kept");
   for (const char *sector : {"60040000", "600c0000"}) session.run_ok(std::string{"cp.b 90000000 "} + sector + " 4");
   session.run_ok("protect on 60040000 +1");
@@ -94,7 +94,7 @@ TEST_F(HyperFlashTest, ReadingMovesWholeWords) {
   EXPECT_EQ(memcmp(session.memory(kMemory, content.size()).data(), content.data(), content.size()), 0);
 }
 
-// Whatever is interrupted: the old settings or the new ones.
+// Wherever saving is interrupted, either the old settings or the new ones remain.
 TEST(HyperFlashSettings, SurviveAPowerCut) {
   const BoardOptions from_hyperflash = {.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, 0x8100}},
                                         .hyperflash = true};

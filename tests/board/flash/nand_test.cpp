@@ -1,4 +1,4 @@
-// Raw NAND flash under the hands of a user: the "nand" and "nboot" commands around bad blocks.
+// The "nand" and "nboot" commands on raw NAND flash with bad blocks.
 #include <algorithm>
 
 #include "tests/board/session.h"
@@ -32,7 +32,7 @@ class NandCommand : public testing::Test {
 };
 
 // The partition "kernel" has the blocks 8 to 11.
-TEST_F(NandCommand, WorksAroundBadBlocksAndStaysInside) {
+TEST_F(NandCommand, SkipsBadBlocksAndStaysInsideThePartition) {
   chip().mark_factory_bad(9);
   EXPECT_EQ(session.run_ok("nand bad"),
             "\nDevice 0 bad blocks:\n  0x00120000\n  0x07f80000\t (bbt reserved)\n  0x07fa0000\t (bbt reserved)\n"
@@ -48,13 +48,13 @@ TEST_F(NandCommand, WorksAroundBadBlocksAndStaysInside) {
   EXPECT_TRUE(contains(session.run_ok("nand read 91000000 kernel"), "size adjusted to 0x60000 (1 bad blocks)"));
   session.run_ok("cmp.b 90000000 91000000 60000");
 
-  session.run_ok("nand write 90000000 180000 20000");  // the neighbour
+  session.run_ok("nand write 90000000 180000 20000");  // after the partition
   EXPECT_TRUE(contains(session.run_command("nand erase.spread kernel 80000"), "Size of erase exceeds limit\nERROR"));
   EXPECT_EQ(used_blocks(0, 20), "9 12 ");
   EXPECT_EQ(page(9), marked);
 }
 
-TEST_F(NandCommand, ErasesTheStretchOrAsMuchAsIsNeeded) {
+TEST_F(NandCommand, EraseCommandsSkipBadBlocks) {
   chip().mark_factory_bad(1);
   session.run_ok("mw.b 90000000 5a 80000");
   session.run_ok("nand write 90000000 0 80000");
@@ -67,11 +67,11 @@ TEST_F(NandCommand, ErasesTheStretchOrAsMuchAsIsNeeded) {
   EXPECT_EQ(used_blocks(0, 8), "1 3 4 ");
   session.run_ok("setenv quiet 1");
   EXPECT_FALSE(contains(session.run_ok("nand erase.part clean first"), "complete"));
-  EXPECT_EQ(page(0)[2048 + 54], std::byte(0x85)) << "JFFS2's mark lies where the ECC leaves room";
+  EXPECT_EQ(page(0)[2048 + 54], std::byte(0x85)) << "JFFS2's mark must be in bytes that the ECC doesn't use";
   session.run_ok("nand markbad 60000");
   EXPECT_TRUE(contains(session.run_command("nand scrub -y 20000 60000"), "MTD Erase failure: -5"));
-  EXPECT_EQ(used_blocks(0, 8), "0 1 4 5 6 7 ") << "what is really bad stays so";
-  EXPECT_TRUE(contains(session.run_ok("nand bad"), "0x00060000")) << "the table on the flash remembers";
+  EXPECT_EQ(used_blocks(0, 8), "0 1 4 5 6 7 ") << "a block that is really bad can't be erased";
+  EXPECT_TRUE(contains(session.run_ok("nand bad"), "0x00060000")) << "the table on the flash must still list it";
   session.type("nand scrub.chip\r");
   session.expect("Really scrub this NAND flash? <y/N>");
   session.type("n\r");
@@ -81,7 +81,7 @@ TEST_F(NandCommand, ErasesTheStretchOrAsMuchAsIsNeeded) {
   EXPECT_TRUE(session.run_ok("nand bad").starts_with("\nDevice 0 bad blocks:\n  0x00020000\n  0x07f80000"));
 }
 
-TEST_F(NandCommand, MeansPartitionsOfItsOwnChip) {
+TEST_F(NandCommand, PartitionNamesReferToItsOwnChip) {
   Session both = Session::booted({.spi_nand = true, .nand = true});
   both.run_ok("setenv mtdparts 'spi-nand0:1m(a),1m(data);nand0:2m(b),1m(data)'");
   EXPECT_TRUE(contains(both.run_ok("nand erase.part data"), "device 0 offset 0x200000, size 0x100000"));
@@ -89,7 +89,7 @@ TEST_F(NandCommand, MeansPartitionsOfItsOwnChip) {
   EXPECT_FALSE(contains(both.run_command("nand write 90000000 a 800"), "OK"));
 }
 
-// Else they would mean offset 0.
+// A name must not be taken for offset 0.
 TEST_F(NandCommand, NamesInPlaceOfNumbersAreRefused) {
   session.run_ok("nand write 90000000 0 20000");
   for (const char *command : {"mtd erase nand0 kernel", "mtd erase nand0 0 kernel",
@@ -99,7 +99,7 @@ TEST_F(NandCommand, NamesInPlaceOfNumbersAreRefused) {
   EXPECT_EQ(used_blocks(0, 20), "0 ");
 }
 
-TEST_F(NandCommand, WornAndProtectedFlashIsNoSuccess) {
+TEST_F(NandCommand, ErrorsOfWornAndProtectedFlashAreReported) {
   chip().wear_out(2);
   session.run_ok("nand erase 0 100000");
   EXPECT_TRUE(contains(session.run_command("nand erase 40000 20000"), "ERROR"));
@@ -112,7 +112,7 @@ TEST_F(NandCommand, WornAndProtectedFlashIsNoSuccess) {
   EXPECT_TRUE(contains(session.run_command("nand write 90000000 0 800"), "ERROR"));
 }
 
-TEST_F(NandCommand, ShowsAndCopiesCellsAsTheyAre) {
+TEST_F(NandCommand, DumpAndRawAccessCorrectNothing) {
   session.run_ok("mw.b 90000000 5a 1000");
   session.run_ok("nand write 90000000 0 1000");
   std::string first = session.run_command("nand dump 12"), next = session.run_command("");
@@ -152,14 +152,14 @@ TEST_F(NandCommand, UbiRetiresWornBlocks) {
   EXPECT_EQ(std::ranges::count(bad, '\n'), 2 + 4 + 3) << bad;
   session.cycle_power();
   session.boot_to_prompt();
-  EXPECT_EQ(session.run_ok("nand bad"), bad) << "the table on the flash knows them";
+  EXPECT_EQ(session.run_ok("nand bad"), bad) << "the table on the flash must list them";
 }
 
 TEST_F(NandCommand, BootsImages) {
   session.run_ok("setenv autostart no");
   Bytes image = simboard::read_file(BUILD_DIRECTORY "/q-tarn.bin");
   auto store = [&](uint32_t size) {
-    // A legacy image of so many bytes: magic, then the length of its data.
+    // The header of a legacy image: the magic number and the size of its data.
     Bytes header(64);
     auto put = [&](size_t offset, uint32_t value) {
       for (int i = 0; i < 4; i++) header[offset + i] = std::byte(value >> (24 - 8 * i));
@@ -177,7 +177,7 @@ TEST_F(NandCommand, BootsImages) {
   session.run_ok("cmp.b 90000000 89800000 60000");
   session.run_ok("nboot 98000000 0 100000");
   session.run_ok("cmp.b 90000000 98000000 60000");
-  // Up there the running loader has its place.
+  // The image would overwrite the running loader.
   store(0x7000000);
   EXPECT_TRUE(contains(session.run_command("nboot b8000000 kernel"), "** Read error"));
   session.run_ok("version");

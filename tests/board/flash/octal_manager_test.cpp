@@ -1,4 +1,4 @@
-// The manager of the octal memories: how the device tree sets it up, and what it refuses.
+// The manager of the octal memory interfaces: how the device tree configures it, and which configurations are rejected.
 #include "tests/board/session.h"
 
 namespace tarn {
@@ -25,7 +25,7 @@ TEST(OctalManagerTest, SharedPins) {
   EXPECT_EQ(session.board().syscfg.setting(simboard::Syscfg::kOctalMapping), 2u);
 }
 
-TEST(OctalManagerTest, WindowsThatCannotBe) {
+TEST(OctalManagerTest, InvalidWindowsAreRejected) {
   constexpr struct {
     const char *place, *message;
   } kCases[] = {
@@ -40,8 +40,8 @@ TEST(OctalManagerTest, WindowsThatCannotBe) {
   }
 }
 
-// Another processor has set it up: that is only compared with the tree.
-TEST(OctalManagerTest, SomebodyElsesManager) {
+// Another processor has configured the manager, so the loader only compares its settings with the tree.
+TEST(OctalManagerTest, SettingsOfAnotherProcessorAreOnlyChecked) {
   constexpr uint32_t kFirewallId = 111, kForAnotherProcessor = 1 | 2 << 4;
   constexpr uint64_t kFirewall = 0x42080000, kMapping = 0x44232c00;
   for (uint32_t mapping : {2, 1}) {
@@ -52,8 +52,8 @@ TEST(OctalManagerTest, SomebodyElsesManager) {
   }
 }
 
-// An interface that is shared by a semaphore is held only by who uses it.
-TEST(OctalManagerTest, SharedInterface) {
+// The loader only takes a shared interface's semaphore when it uses the interface.
+TEST(OctalManagerTest, ASharedInterfaceIsLockedOnlyWhenUsed) {
   constexpr uint32_t kFirewallId = 75, kBySemaphore = 3 | 2 << 16;
   constexpr uint64_t kRules = 0x42080100 + 8 * kFirewallId;
   ManagerSession session{"", "", {{kRules, kBySemaphore}}};

@@ -1,4 +1,4 @@
-// SPI NOR flash behind the octal memory interface: on four lines, read through the address window.
+// SPI NOR flash on the octal memory interface: uses four data lines, and is read through the memory window.
 #include <algorithm>
 
 #include "simboard/media/flash/spi_nand.h"
@@ -17,7 +17,7 @@ constexpr char kFlashNode[] =
 
 }  // namespace
 
-TEST(OctalSpiNorTest, ReadsCostLittle) {
+TEST(OctalSpiNorTest, ReadsAreFastAndCorrect) {
   for (uint64_t size : {16 << 20, 32 << 20}) {
     auto chip = std::make_shared<SpiNor>(Image(size, std::byte(0xff)));
     Session session({.tree = board_tree_with(kFlashNode), .spi_nand = true},
@@ -33,10 +33,10 @@ TEST(OctalSpiNorTest, ReadsCostLittle) {
     session.run_ok("sf read 98000000 e00000 200000");
     EXPECT_LT(session.board().clock.state.instructions - before, 2u << 20);
     EXPECT_TRUE(std::ranges::equal(written, session.memory(0x981e0000, written.size())));
-    // Any place and length.
+    // Any offset, address and length.
     session.run_ok("sf read 98000003 fe0005 101");
     EXPECT_TRUE(std::ranges::equal(std::span(written).subspan(5, 0x101), session.memory(0x98000003, 0x101)));
-    // Another clock, and somebody who speaks to the chip in his own way, change nothing for its driver.
+    // The driver must still work after its clock has changed, and after "sspi" has sent a command to the chip directly.
     for (const char *command : {"sf probe 1:0 50000000 3", "sspi 1:0.2@1000000 8 9f"}) {
       session.run_command(command);
       session.run_ok("mw.b 98000000 0 2000; sf read 98000000 fe0000 2000");
@@ -45,7 +45,7 @@ TEST(OctalSpiNorTest, ReadsCostLittle) {
   }
 }
 
-// Eight lines and both clock edges, which need delays of their own.
+// Chips that use eight data lines and both clock edges. The interface needs other delay settings for this mode.
 class OctalChips : public testing::TestWithParam<const char *> {};
 TEST_P(OctalChips, KeepData) {
   auto chip = std::make_shared<SpiNor>(Image(64 << 20, std::byte(0xff)));
@@ -73,7 +73,7 @@ TEST_P(OctalChips, KeepData) {
 
 INSTANTIATE_TEST_SUITE_P(Clock, OctalChips, testing::Values("40000000", "100000000", "200000000"));
 
-// Each has delays of its own.
+// The interface needs its own delay settings for each chip.
 TEST(OctalSpiNorTest, TwoChipsAtOneInterface) {
   auto nor = std::make_shared<SpiNor>(Image(64 << 20, std::byte(0xff)));
   auto nand = std::make_shared<simboard::SpiNand>(simboard::spi_nand_shape("W25N01GV"));

@@ -1,4 +1,4 @@
-// NAND chips on the memory controller: their data, their wear, and what a power cut leaves of them.
+// Raw NAND chips on the memory controller: stored data, bit errors, and power cuts.
 #include "simboard/media/flash/raw_nand.h"
 
 #include <random>
@@ -68,7 +68,7 @@ TEST(RawNandOnBoard, ChipsOfAllKindsKeepTheirData) {
     session.run_ok("mtd read nand0 91000000 1ff000 3000");
     EXPECT_TRUE(session.holds(0x91000000, data));
 
-    // Bits go wrong all over a step; the last of them is one too many.
+    // Flip as many bits of an ECC step as can be corrected, then one more.
     const RawNandShape &shape = session.chip->shape();
     uint32_t block_size = shape.page * shape.pages_per_block, block = 0x200000 / block_size, column = shape.page - 512;
     for (unsigned i = 0; i < c.strength; i++) session.chip->flip_bit(block, 0, column + 3 + 61 * i, i);
@@ -78,7 +78,7 @@ TEST(RawNandOnBoard, ChipsOfAllKindsKeepTheirData) {
     EXPECT_NE(session.run_command("mtd read nand0 91000000 1ff000 3000").find("failed with error -74"),
               std::string::npos);
 
-    // Erased pages may have lost some bits too.
+    // Erased pages may have flipped bits, too.
     session.chip->flip_bit(block + 1, 0, 5, 5);
     session.run_ok("mw.b 91000000 0 1000; mtd read nand0 91000000 " +
                    (std::ostringstream() << std::hex << (block + 1) * block_size).str() + " 1000");
@@ -100,7 +100,7 @@ TEST(RawNandOnBoard, TwoDiesAreOneDevice) {
   EXPECT_TRUE(std::ranges::equal(page, std::span(data).first(2048)));
 }
 
-TEST(RawNandOnBoard, LongWorkServesTheWatchdog) {
+TEST(RawNandOnBoard, LongCommandsServiceTheWatchdog) {
   PatientWatchdog *watchdog = nullptr;
   NandSession session{std::make_shared<RawNand>(small_chip(128)), kPatientWatchdogNode,
                       [&](Board &board) { watchdog = PatientWatchdog::join(board); }};
@@ -119,12 +119,13 @@ TEST(RawNandOnBoard, LongWorkServesTheWatchdog) {
   EXPECT_LT(watchdog->longest_wait, 6 * kSecond);
 }
 
-TEST(RawNandOnBoard, APowerCutCostsNoBadBlockItsMark) {
+TEST(RawNandOnBoard, BadBlocksAreStillKnownAfterAPowerCut) {
   auto chip = std::make_shared<RawNand>(small_chip(64));
   chip->mark_factory_bad(5);
   NandSession session{chip};
   auto before = session.board().save();
-  // The first look for bad blocks stores two tables: for each a block is erased in 8 steps and a page written in 4.
+  // The first search for bad blocks writes two tables. For each one, a block is erased in 8 steps and a page written in
+  // 4.
   for (unsigned writes : {1, 8, 10, 12, 13, 20, 22, 24}) {
     session.board().restore(*before);
     session.board().power.cut_after(writes);

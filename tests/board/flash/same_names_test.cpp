@@ -1,4 +1,4 @@
-// Raw NAND and SPI NAND both have a partition "UBI", and somebody works on one of them.
+// Raw NAND and SPI NAND both have a partition "UBI": commands must use the right one.
 #include "simboard/soc/system/tamp.h"
 #include "tests/board/flash/ubi_image.h"
 
@@ -13,15 +13,15 @@ struct TwoFlashes : testing::Test {
     options.nand = options.spi_nand = true;
     return Session::booted(std::move(options));
   }
-  // Where UBI keeps its list of volumes.
+  // Returns a checksum of the blocks where UBI keeps its list of volumes.
   static std::string sum_of(Session &session, const std::string &flash) {
     session.run_ok("mtd read " + flash + " 90000000 400000 100000");
     return session.run_ok("crc32 90000000 100000");
   }
 };
 
-// Whatever somebody has done on the other.
-TEST_F(TwoFlashes, TheNameMeansTheOneThatTheBoardStartedFrom) {
+// The name "UBI" must mean the memory that the board started from, even after commands for the other one.
+TEST_F(TwoFlashes, AnAmbiguousNameMeansTheBootFlash) {
   constexpr struct {
     uint32_t context;
     const char *meant, *other;
@@ -38,8 +38,8 @@ TEST_F(TwoFlashes, TheNameMeansTheOneThatTheBoardStartedFrom) {
   }
 }
 
-// Their eraseblocks have different sizes.
-TEST(TwoNorFlashes, TheNameMeansTheOneThatTheBoardStartedFrom) {
+// The number of erased blocks shows which memory was used.
+TEST(TwoNorFlashes, AnAmbiguousNameMeansTheBootFlash) {
   for (auto [context, blocks] : {std::pair{0x8100u, "(1 eraseblock(s))"}, {0x4100u, "(4 eraseblock(s))"}}) {
     BoardOptions options{.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, context}}};
     options.hyperflash = options.spi_nor = true;
@@ -49,8 +49,8 @@ TEST(TwoNorFlashes, TheNameMeansTheOneThatTheBoardStartedFrom) {
   }
 }
 
-// What the board started from is damaged; the other memory holds a system that nobody has asked for.
-TEST_F(TwoFlashes, AfterAFailureTheOtherIsNotTaken) {
+// The memory that the board started from is damaged. A system on the other memory must not be used instead.
+TEST_F(TwoFlashes, ADamagedBootFlashIsNotReplacedByTheOther) {
   Session session = started_from(kFromNand);
   session.run_ok("nand erase.part UBI; random 90000000 800000 1; nand write 90000000 UBI 800000; mtd erase spi-nand0");
   session.cycle_power();
@@ -61,8 +61,8 @@ TEST_F(TwoFlashes, AfterAFailureTheOtherIsNotTaken) {
   }
 }
 
-// Settings are saved between two steps of somebody's work on another partition.
-TEST_F(TwoFlashes, SavingSettingsLeavesTheSelectedPartition) {
+// Saving the settings must not select another partition: a user may be in the middle of something.
+TEST_F(TwoFlashes, SavingSettingsKeepsTheSelectedPartition) {
   Session session = started_from(kFromNand);
   session.run_ok("ubi create qtarn_config 2000; ubi create qtarn_config_r 2000; ubi create system 20000");
   session.run_ok("ubi detach; setenv mtdparts 'nand0:4m(boot),-(UBI);spi-nand0:-(data)'; mtd erase spi-nand0");

@@ -1,4 +1,4 @@
-// "sf" on the running board: serial NOR flash is changed where it was asked for and nowhere else.
+// The "sf" command: it changes only the requested part of a serial NOR flash.
 #include <algorithm>
 #include <cstring>
 
@@ -31,7 +31,7 @@ struct SerialFlash : testing::Test {
               "SF: Detected w25q128jv with page size 256 Bytes, erase size 64 KiB, total 16 MiB\n");
     session.write_memory(kMemory, data);
   }
-  // What the flash must hold after a part of it was changed.
+  // Checks the whole flash memory after a part of it was changed.
   void expect_changed(uint64_t offset, std::span<const std::byte> part) {
     std::ranges::copy(part, content.begin() + ptrdiff_t(offset));
     Bytes now(kSize);
@@ -46,7 +46,7 @@ struct SerialFlash : testing::Test {
 };
 
 TEST_F(SerialFlash, ReadingMovesWholeWords) {
-  // Not in steps that one transfer could carry, and at an address that is a whole word only.
+  // The size isn't a multiple of what one transfer can carry, and the address is only aligned to 4 bytes.
   uint64_t before = session.board().clock.state.instructions;
   session.run_ok("sf read 90000004 0 1000000");
   EXPECT_LT(session.board().clock.state.instructions - before, kSize);
@@ -55,14 +55,14 @@ TEST_F(SerialFlash, ReadingMovesWholeWords) {
   EXPECT_TRUE(std::ranges::equal(session.memory(0x92000001, 0x1f), std::span(content).subspan(0x12345, 0x1f)));
 }
 
-TEST_F(SerialFlash, ChangesStayInTheirPlace) {
+TEST_F(SerialFlash, CommandsChangeOnlyTheGivenRange) {
   session.run_ok("setenv mtdids nor1=nor1; setenv mtdparts nor1:64k(boot),128k(env),-(rest)");
   const Bytes erased(2 * kSector, std::byte(0xff));
   EXPECT_EQ(session.run_ok("sf erase env +10001"), "SF: 131072 bytes @ 0x10000 Erased: OK\n");
   expect_changed(kSector, erased);
   session.run_ok("sf write 90000001 env 1234");
   expect_changed(kSector, std::span(data).subspan(1, 0x1234));
-  // A part of a sector, and once more the same.
+  // Update a part of a sector, then again with the same data.
   EXPECT_NE(session.run_ok("sf update 90000123 4fff0 10").find("16 bytes written, 0 bytes skipped in "),
             std::string::npos);
   expect_changed(0x4fff0, std::span(data).subspan(0x123, 0x10));
@@ -88,7 +88,7 @@ TEST_F(SerialFlash, ChangesStayInTheirPlace) {
   expect_changed(0, {});
 }
 
-TEST_F(SerialFlash, IsLeftQuietlyForAnOperatingSystem) {
+TEST_F(SerialFlash, PrintsNothingAfterStartingTheKernel) {
   constexpr uint32_t kStayHere = 0x14000000;
   uint64_t kernel[8] = {kStayHere, 0, 0x1000, 0xa, 0, 0, 0, 0x644d5241};
   session.write_memory(kMemory, std::as_bytes(std::span(kernel)));
@@ -105,9 +105,9 @@ TEST_F(SerialFlash, AFaultyChipIsReported) {
   chip->faults().stays_busy = true;
   EXPECT_NE(session.run_command("sf erase 10000 10000", 100 * kSecond).find("flash operation timed out\n"),
             std::string::npos);
-  EXPECT_EQ(session.resets(), 0u) << "the watchdog was served";
+  EXPECT_EQ(session.resets(), 0u) << "the watchdog must be serviced meanwhile";
   EXPECT_NE(session.run_command("sf read 90000000 0 100").find("Read: ERROR -5\n"), std::string::npos)
-      << "what doesn't answer is not erased";
+      << "a chip that doesn't answer must not be taken for an erased one";
   chip->set_powered(false);
   chip->faults() = {.silent = true};
   EXPECT_NE(session.run_command("sf probe").find("unrecognized JEDEC id bytes: ff, ff, ff\n"), std::string::npos);
@@ -120,8 +120,8 @@ TEST_F(SerialFlash, AFaultyChipIsReported) {
   EXPECT_TRUE(std::ranges::equal(session.memory(kMemory, 0x100), std::span(content).first(0x100)));
 }
 
-// A controller that only counts to 1023, and speeds that its clock cannot be divided to.
-TEST(SpiController, KnowsItsLimits) {
+// In this test, the SPI controller transfers at most 1023 bytes at a time. Its clock can't be divided to every speed.
+TEST(SpiController, SplitsLongTransfersAndChecksTheSpeed) {
   Session session = Session::booted({.spi_nor = true});
   const Bytes content = random_bytes(kSize);
   auto chip = std::make_shared<SpiNor>(Image(kSize, std::byte(0xff)));
@@ -137,7 +137,7 @@ TEST(SpiController, KnowsItsLimits) {
   }
   EXPECT_NE(session.run_command("sspi 0:0@300000 16 9f00").find("Cannot set speed (err=-22)\n"), std::string::npos);
   EXPECT_EQ(session.run_ok("sspi 0:0@20000000 24 9f0000"), "FF\nEF\n70\n");
-  EXPECT_EQ(session.run_ok("sspi 0:5 8 9f"), "FF\n") << "nobody there";
+  EXPECT_EQ(session.run_ok("sspi 0:5 8 9f"), "FF\n") << "there is no chip";
   session.run_ok("sf read 90000000 0 10");
   session.board().spi.set_short_counter(false);  // other tests use the same board
 }

@@ -1,4 +1,4 @@
-// SPI NAND chips behind the octal memory interface: those of all makers, with bad blocks, flipped bits and worn places.
+// SPI NAND chips on the octal memory interface: chips of all makers, bad blocks, flipped bits and worn blocks.
 #include "simboard/media/flash/spi_nand.h"
 
 #include <algorithm>
@@ -55,7 +55,7 @@ class SpiNandChips : public testing::TestWithParam<const char *> {};
 
 }  // namespace
 
-// Over the boundary of planes, and of dies where there are two.
+// Writes across the boundary of planes, and of dies where there are two.
 TEST_P(SpiNandChips, KeepData) {
   SpiNandSession board{GetParam()};
   auto &shape = board.chip->shape();
@@ -76,7 +76,7 @@ INSTANTIATE_TEST_SUITE_P(, SpiNandChips,
                          testing::Values("GD5F1GQ4UExxG", "MX35LF2GE4AB", "MT29F4G01ADAGD", "MT29F8G01ADAFD",
                                          "TC58CVG0S3HRAIG", "TC58CVG2S0HRAIJ", "W25M02GV", "W25N01GV"));
 
-TEST(SpiNandTest, BadBlocksAreSkippedAndKept) {
+TEST(SpiNandTest, BadBlocksAreSkippedAndNotErased) {
   SpiNandSession board{"W25N01GV"};
   board.chip->mark_factory_bad(1);
   const std::byte mark{0};
@@ -91,7 +91,7 @@ TEST(SpiNandTest, BadBlocksAreSkippedAndKept) {
   Bytes page(board.chip->shape().page);
   board.chip->image().read(board.chip->page_offset(2, 0), page);
   EXPECT_TRUE(std::ranges::equal(page, std::span(data).subspan(board.block, page.size())));
-  // What begins within a bad block begins as far into the next one.
+  // A write that starts within a bad block starts at the same offset in the next block.
   board.mtd("write", kSource, 5 * board.block + page.size(), page.size());
   board.chip->image().read(board.chip->page_offset(6, 1), page);
   EXPECT_TRUE(std::ranges::equal(page, std::span(data).first(page.size())));
@@ -99,7 +99,7 @@ TEST(SpiNandTest, BadBlocksAreSkippedAndKept) {
   EXPECT_EQ(board.session.run_ok("mtd bad spi-nand0"),
             "MTD device spi-nand0 bad blocks list:\n\t0x00020000\n\t0x000a0000\n");
 
-  // Who insists gets what the chip still can.
+  // ".dontskipbad" erases bad blocks, too.
   board.erase(5 * board.block, board.block);
   EXPECT_EQ(board.marker(5), mark);
   board.erase(5 * board.block, board.block, ".dontskipbad");
@@ -120,8 +120,7 @@ TEST(SpiNandTest, FlippedBits) {
   EXPECT_NE(output.find("\n1\n"), std::string::npos) << output;
 }
 
-// What cannot be written says so, and the neighbours stay as they are.
-TEST(SpiNandTest, AWornBlockFails) {
+TEST(SpiNandTest, WritingToAWornBlockIsAnError) {
   SpiNandSession board{"W25N01GV"};
   board.fill_source(board.block);
   board.erase(0, 2 * board.block);
@@ -130,31 +129,32 @@ TEST(SpiNandTest, AWornBlockFails) {
   EXPECT_NE(output.find("\n1\n"), std::string::npos) << output;
 }
 
-// Nearly all of the time the chip is busy, and need not be asked whether it still is.
-TEST(SpiNandTest, LookingForBadBlocksCostsLittle) {
+// The chip is busy nearly all of the time, and the driver shouldn't poll it continuously.
+TEST(SpiNandTest, TheScanForBadBlocksIsFast) {
   SpiNandSession board{"W25N01GV"};
   uint64_t before = board.session.board().clock.state.instructions;
   board.session.run_ok("mtd bad spi-nand0");
   EXPECT_LT(board.session.board().clock.state.instructions - before, 6'000 * board.chip->shape().blocks);
 }
 
-// Neither the board's reset nor the chip's own makes this one leave the die that was used last.
-TEST(SpiNandTest, EachStartFindsTheFirstDie) {
+// Neither a reset of the board nor the chip's own reset command selects the first die again.
+TEST(SpiNandTest, TheFirstDieIsSelectedAfterUseAndAtStartUp) {
   SpiNandSession board{"W25M02GV"};
   Bytes data = board.fill_source(board.block);
   board.mtd("write", kSource, 0, board.block);
   const uint64_t second = uint64_t(board.chip->shape().blocks) * board.block;
   board.mtd("read", kTarget, second, board.block);
-  EXPECT_EQ(board.chip->selected_die(), 0u) << "the boot ROM looks there";
+  EXPECT_EQ(board.chip->selected_die(), 0u) << "the boot ROM reads the first die";
 
-  board.chip->selected_die() = 1;  // by a system that was reset
+  board.chip->selected_die() = 1;  // left by a system that was reset
   board.session.restart();
   board.session.boot_to_prompt();
   board.mtd("read", kTarget, 0, board.block);
   EXPECT_TRUE(board.target_holds(data));
 }
 
-// The sampling point is found where the wires allow it; else the bus becomes slow, but stays right.
+// The driver finds a sampling point if the wires allow it. Otherwise it uses a lower frequency, which works without
+// one.
 TEST(SpiNandTest, DelaysAreCalibrated) {
   for (auto [eye, message] : {std::pair{simboard::OctalInterface::Eye{28, 30}, false}, {{40, 41}, true}}) {
     SpiNandSession board{"W25N01GV"};

@@ -10,7 +10,7 @@ namespace {
 
 using simboard::SpiNor;
 
-// Both nodes promise four lines.
+// Both nodes claim four data lines, although the first controller has only one.
 const std::string kFourLines = "spi-tx-bus-width = <4>; spi-rx-bus-width = <4>; ";
 const std::string kNodes =
     "soc@0 { bus@42080000 { spi@40230000 { spi-nor@0 { " + kFourLines +
@@ -19,7 +19,7 @@ const std::string kNodes =
     kFourLines + "}; }; }; };";
 
 struct Place {
-  const char *chip, *device;  // of "sf probe"
+  const char *chip, *device;  // `device` is the argument of "sf probe"
 };
 
 struct SpiNorChips : testing::TestWithParam<Place> {
@@ -74,8 +74,8 @@ INSTANTIATE_TEST_SUITE_P(, SpiNorChips,
                            return info.param.chip + std::string(info.param.device[0] == '0' ? "OneLine" : "FourLines");
                          });
 
-// One that was delivered locked, and that the loader can't unlock.
-TEST(LockedSpiNor, IsNotSaidToBeWritten) {
+// A chip that was delivered locked, and that the loader can't unlock.
+TEST(LockedSpiNor, FailedWritesAndErasesAreReported) {
   auto chip = std::make_shared<SpiNor>(simboard::spi_nor_kind("MX25L12805D"));
   ASSERT_GT(chip->protected_range().length, 0u);
   Session session{{.spi_nor = true}, [&](Board &board) { board.spi.connect(0, chip); }};
@@ -87,14 +87,14 @@ TEST(LockedSpiNor, IsNotSaidToBeWritten) {
   EXPECT_NE(session.run_command("sf erase 0 1000000").find("Erased: ERROR -30"), std::string::npos);
 }
 
-// Chips don't see the board's reset, and the boot ROM speaks to them as after power-on.
+// Chips aren't reset together with the board, but the boot ROM expects them to be in the state after power-on.
 struct WayToLeave {
   const char *command;
   Session::End end;
 };
-class SpiNorIsLeft : public testing::TestWithParam<WayToLeave> {};
+class SpiNorAtExit : public testing::TestWithParam<WayToLeave> {};
 
-TEST_P(SpiNorIsLeft, AsAfterPowerOn) {
+TEST_P(SpiNorAtExit, IsInItsPowerOnState) {
   std::string nodes = kNodes;
   for (size_t at = nodes.find("ommanager"); (at = nodes.find("<4>", at)) != nodes.npos;) nodes[at + 1] = '8';
   auto long_addresses = std::make_shared<SpiNor>(simboard::spi_nor_kind("W25Q256FV"));
@@ -118,7 +118,7 @@ TEST_P(SpiNorIsLeft, AsAfterPowerOn) {
 }
 
 INSTANTIATE_TEST_SUITE_P(
-    , SpiNorIsLeft,
+    , SpiNorAtExit,
     testing::Values(WayToLeave{"reset", Session::End::kReset}, WayToLeave{"poweroff", Session::End::kPowerOff},
                     WayToLeave{"setenv efi_selftest reset system; bootefi selftest", Session::End::kReset},
                     WayToLeave{"booti 90000000 - $fdtcontroladdr", Session::End::kStillRunning}),

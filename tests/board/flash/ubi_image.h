@@ -1,4 +1,4 @@
-// What the ordinary host tools make for UBI.
+// Images for UBI, made by ordinary host tools.
 #pragma once
 
 #include <filesystem>
@@ -9,7 +9,7 @@
 
 namespace tarn {
 
-// A system: a kernel, and volumes for the loader's settings.
+// Returns an image with a kernel, and with volumes for the loader's settings.
 inline std::string ubi_image(const std::string &kernel, unsigned block = 128 << 10, unsigned page = 2048) {
   char name[] = "/tmp/ubiXXXXXX";
   const std::string folder = mkdtemp(name);
@@ -25,7 +25,7 @@ inline std::string ubi_image(const std::string &kernel, unsigned block = 128 << 
   return {reinterpret_cast<const char *>(image.data()), image.size()};
 }
 
-// A file system for a volume on flash with blocks of 128 KiB.
+// Returns a file system for a volume on flash with blocks of 128 KiB.
 inline std::string ubifs_image(const std::map<std::string, std::string> &files) {
   char name[] = "/tmp/ubifsXXXXXX";
   const std::string folder = mkdtemp(name);

@@ -6,7 +6,7 @@
 namespace tarn {
 namespace {
 
-TEST(UbiOnBoard, SettingsAndVolumesOutliveThePower) {
+TEST(UbiOnBoard, SettingsAndVolumesSurviveAPowerCycle) {
   constexpr uint32_t kStartedFromNand = 0x3100;
   Session session = Session::booted(
       {.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, kStartedFromNand}}, .nand = true});
@@ -26,8 +26,8 @@ TEST(UbiOnBoard, SettingsAndVolumesOutliveThePower) {
   EXPECT_NE(session.run_command("ubi read bf800000 kernel").find("There is no free memory"), std::string::npos);
 }
 
-// From some read on the chip says nothing but ones, as erased memory does. UBI must neither make itself at home there
-// nor go on with a part of its blocks, also when the chip answers again.
+// After some reads, the chip stops working and returns only ones, like erased memory. UBI must neither format it nor
+// continue with only some of its blocks, and must find all data once the chip works again.
 template <class Faults>
 void attach_to_hanging_chip(const char *flash, Faults hangs, auto connect) {
   Session session = Session::booted({.spi_nor = true, .nand = true});
@@ -51,7 +51,7 @@ void attach_to_hanging_chip(const char *flash, Faults hangs, auto connect) {
   }
 }
 
-TEST(UbiOnBoard, AHangingChipIsNotTakenForAnEmptyOne) {
+TEST(UbiOnBoard, AHangingChipIsNotTreatedAsEmpty) {
   using simboard::Image, simboard::SpiNor;
   attach_to_hanging_chip(
       "nand0", simboard::FlashFaults{.stays_busy = true}, [](Board & board) -> auto & { return *board.fmc.chip(0); });

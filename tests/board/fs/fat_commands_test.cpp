@@ -1,4 +1,4 @@
-// The commands for files, with a card that tools have made and check afterwards.
+// The commands for files, on a card that host tools have made and check afterwards.
 #include <filesystem>
 
 #include "simboard/media/cards/sd_card.h"
@@ -21,7 +21,7 @@ struct FileCommands : testing::Test {
     session.board().sd_slot().insert(card);
   }
   ~FileCommands() override { std::filesystem::remove_all(folder); }
-  // The card as it is now, for tools.
+  // Runs a host command that finds the card's current contents in the file "now".
   std::string tool(const std::string &command) {
     card->image().save_as(folder + "/now");
     return output_of("cd " + folder + " && " + command);
@@ -45,7 +45,7 @@ TEST_F(FileCommands, LoadListAndSave) {
       "setenv bootfile /BOOT/a\\ long\\ name.txt; setenv loadaddr 91000000; load mmc 0; echo $fileaddr $filesize;"
       "size mmc 0 numbers; echo $filesize");
   EXPECT_TRUE(defaults.starts_with("1000 bytes read in ") && defaults.ends_with("\n91000000 3e8\nbef8\n")) << defaults;
-  // Neither address nor size of this one suits direct transfers.
+  // This address and size don't suit direct transfers.
   session.run_ok("load mmc 0 92000003 numbers 1001 7");
   EXPECT_EQ(session.run_ok("cmp.b 90000007 92000003 1001"), "Total of 4097 byte(s) were the same\n");
 
@@ -55,7 +55,7 @@ TEST_F(FileCommands, LoadListAndSave) {
   EXPECT_NE(tool("fsck.vfat -n now").find("\nnow: 5 files"), std::string::npos);
 }
 
-TEST_F(FileCommands, LoadWhateverManyOthersHaveReserved) {
+TEST_F(FileCommands, LoadWorksWithManyReservedRegions) {
   std::string regions;
   for (int i = 10; i < 50; i++) {
     const std::string address = "a0" + std::to_string(i) + "0000";
@@ -67,7 +67,7 @@ TEST_F(FileCommands, LoadWhateverManyOthersHaveReserved) {
   other.run_ok("load mmc 0 90000000 numbers");
 }
 
-TEST_F(FileCommands, RefusalsSayWhy) {
+TEST_F(FileCommands, RejectedCommandsPrintTheReason) {
   const struct {
     const char *command, *message;
   } cases[] = {

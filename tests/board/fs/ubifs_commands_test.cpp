@@ -36,7 +36,7 @@ TEST_F(UbifsCommands, MountListLoad) {
   auto loaded = session.memory(0x91000000, numbers.size());
   EXPECT_TRUE(std::ranges::equal(loaded, std::as_bytes(std::span(numbers))));
 
-  // Exactly so many bytes, and nothing behind them.
+  // Only the requested number of bytes is written.
   session.run_ok("mw.b 92000000 ee 2000; ubifsload 92000000 numbers 1001; cmp.b 91000000 92000000 1001");
   EXPECT_EQ(session.memory(0x92001001, 1)[0], std::byte(0xee));
   EXPECT_TRUE(session.run_ok("load ubi ubi0:boot 91000000 numbers").starts_with("108894 bytes read in "));
@@ -62,8 +62,8 @@ TEST_F(UbifsCommands, MountListLoad) {
   EXPECT_EQ(session.run_command("ubifsls"), "UBIFS not mounted, use ubifsmount to mount volume first!\n");
 }
 
-// Scripts may load as much of a file as there is room for, and name the room as the ramdisk's size.
-TEST_F(UbifsCommands, OnlyAWholeFileIsARamdiskOfExactSize) {
+// Scripts may load a file up to a limit, and give that limit as the ramdisk's size.
+TEST_F(UbifsCommands, OnlyTheSizeOfAWholeFileCountsAsExact) {
   session.write_memory(0x90000000, LegacyImage{}.with("kernel"));
   session.run_ok("ubifsmount ubi0:boot");
   const struct {
@@ -84,7 +84,7 @@ TEST_F(UbifsCommands, OnlyAWholeFileIsARamdiskOfExactSize) {
   }
 }
 
-TEST_F(UbifsCommands, AMountedVolumeCanGoAway) {
+TEST_F(UbifsCommands, AMountedVolumeCanBeRemoved) {
   session.run_ok("ubifsmount ubi0_0");
   EXPECT_NE(session.run_ok("ubi remove boot").find("Unmounting UBIFS volume boot!\n"), std::string::npos);
   std::string output = session.run_command("ubifsmount ubi0:boot");

@@ -1,5 +1,6 @@
-// Devices and the processor see each other's data only after the right cache maintenance, and a firmware that forgets
-// it is told so. The maintenance is done by small programs at the loader's prompt, with its own caches and tables.
+// Devices and the processor see each other's data only after the right cache maintenance, and the simulated board
+// reports missing maintenance. The tests run small programs from the loader's prompt, with the loader's caches and page
+// tables.
 #include <algorithm>
 
 #include "tests/board/session.h"
@@ -31,7 +32,7 @@ class CachesTest : public testing::Test {
     prepare(operation, address);
     session.run_command(kRun);
   }
-  // Leaves a program that does so.
+  // Writes a program to memory that performs the operation.
   void prepare(Operation operation, uint64_t address = kBuffer) {
     constexpr uint32_t kLoadAddress = 0x58000082, kReturnZero[] = {0x52800000, 0xd65f03c0};  // ldr x2, .+16
     uint32_t program[] = {kLoadAddress,   operation,         kReturnZero[0],
@@ -56,7 +57,7 @@ class CachesTest : public testing::Test {
   Session session;
 };
 
-TEST_F(CachesTest, MeetWhereTheFirmwareMaintainsThem) {
+TEST_F(CachesTest, MaintenanceMakesDataVisible) {
   maintain(kClean);
   EXPECT_EQ(device_reads(), 0x11111111u);
   maintain(kInvalidate);
@@ -85,7 +86,7 @@ TEST_F(CachesTest, OldDataIsReported) {
   expect_report("reads old data");
 }
 
-TEST_F(CachesTest, DirtyLinesUnderADeviceAreReported) {
+TEST_F(CachesTest, DeviceWritesToDirtyLinesAreReported) {
   maintain(kClean);
   store(5, kBuffer + 60);
   device_writes(1);
@@ -101,11 +102,11 @@ TEST_F(CachesTest, ChangesDuringATransferAreReported) {
       << report;
 }
 
-TEST_F(CachesTest, NeighboursOfABufferAreNotInvalidated) {
+TEST_F(CachesTest, InvalidatingPartsOfCacheLinesIsReported) {
   EXPECT_NE(report_of(kInvalidate, kBuffer + 20).find("only a part belongs to the buffer"), std::string::npos);
 }
 
-// A device that writes where its register says.
+// A device that writes to the address written to its register.
 struct Writer : simboard::StatefulPeripheral<int> {
   explicit Writer(simboard::Bus &bus) : StatefulPeripheral("writer", 0x42f00000, 0x1000), bus(bus) {}
   uint32_t read(uint32_t, unsigned) override { return 0; }
@@ -123,7 +124,7 @@ TEST(StaleData, IsReportedWhenItIsRead) {
   EXPECT_NE(report.find("address 0x90000000"), std::string::npos) << report;
 }
 
-TEST(ForgottenMaintenance, IsReportedWhereCodeIsChangedOrLeft) {
+TEST(ForgottenMaintenance, IsReportedForChangedCodeAndDirtyCaches) {
   const struct {
     const char *program, *report;
   } kCases[] = {{"changes_itself", "changed instructions are executed without an invalidation"},
@@ -138,21 +139,21 @@ TEST(ForgottenMaintenance, IsReportedWhereCodeIsChangedOrLeft) {
   }
 }
 
-// Memory that the processor uses past its cache needs no maintenance.
-TEST_F(CachesTest, DoNotMatterWhileOff) {
+TEST_F(CachesTest, NeedNoMaintenanceWhileOff) {
   session.run_ok("dcache off");
   store(7);
   EXPECT_EQ(device_reads(), 7u);
   device_writes(8);
   EXPECT_EQ(load(), 8u);
   constexpr uint64_t kMmuOn = 1;
-  EXPECT_EQ(session.board().cpu.sctlr() & kMmuOn, kMmuOn) << "libraries read words at any address";
+  EXPECT_EQ(session.board().cpu.sctlr() & kMmuOn, kMmuOn) << "libraries make unaligned accesses, which need the MMU";
   constexpr uint32_t kReturnsControl[] = {0xd53c1000, 0xd65f03c0};  // SCTLR_EL2
   session.write_memory(0x98000000, std::as_bytes(std::span(kReturnsControl)));
   const std::string called = session.run_command("go 98000000");
   const size_t result = called.find("rc = 0x");
   ASSERT_NE(result, std::string::npos) << called;
-  EXPECT_EQ(std::stoull(called.substr(result + 7), nullptr, 16) & kMmuOn, 0u) << "programs rely on it";
+  EXPECT_EQ(std::stoull(called.substr(result + 7), nullptr, 16) & kMmuOn, 0u)
+      << "programs expect the MMU to be off, too";
   session.run_ok("dcache on");
   EXPECT_EQ(load(), 8u);
   store(9);
@@ -161,8 +162,8 @@ TEST_F(CachesTest, DoNotMatterWhileOff) {
   EXPECT_EQ(report(), "");
 }
 
-// The loader goes on with the MMU, whatever a program that returns has switched off.
-TEST_F(CachesTest, AreOffWhenAProgramSwitchedThemOff) {
+// The loader continues with the MMU on, even if a program has switched it off.
+TEST_F(CachesTest, StayOffIfAProgramHasDisabledThem) {
   const uint64_t linked =
       std::stoull(output_of("nm " BUILD_DIRECTORY "/q-tarn.elf | grep ' __asm_dcache_disable$'"), nullptr, 16);
   const uint64_t pc = session.board().cpu.pc();

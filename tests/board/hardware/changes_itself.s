@@ -1,4 +1,4 @@
-// Runs two instructions, changes the first one and runs them again, without a word to the instruction cache.
+// Runs two instructions, changes the first one and runs them again, without invalidating the instruction cache.
 	mov	x9, x30
 	bl	1f
 	adr	x1, 1f

@@ -1,5 +1,7 @@
-// Switches MMU and caches off and enters the system at 0x98000000, without writing back what the data cache holds.
-	mov	x0, #0x91000000 // exceptions come here: this is firmware, no system that has taken over
+// Switches MMU and caches off and enters the system at 0x98000000, without writing back the data cache.
+	// Makes this program count as a part of the loader, not as an operating system: the simulated board recognises the
+	// loader's code by its distance from the exception vectors.
+	mov	x0, #0x91000000
 	msr	vbar_el2, x0
 	mrs	x0, sctlr_el2
 	mov	x1, #0x1005

@@ -1,5 +1,5 @@
-// The environment on cards: where its copies lie, what a power cut leaves of them, and that nobody else's data are
-// hurt.
+// The environment on cards: where its copies are, what is left after a power cut, and that no other data is
+// overwritten.
 #include <algorithm>
 #include <filesystem>
 #include <unistd.h>
@@ -72,7 +72,7 @@ TEST(EnvironmentOnCard, APowerCutLeavesOldOrNewSettings) {
   }
 }
 
-TEST(EnvironmentOnCard, AFailedSaveSaysSo) {
+TEST(EnvironmentOnCard, AFailedSaveIsReported) {
   auto card = std::make_shared<SdCard>(Image(16 * kMiB));
   CardSession session{kFromSd, card};
   session.run_ok("saveenv");
@@ -81,7 +81,7 @@ TEST(EnvironmentOnCard, AFailedSaveSaysSo) {
   session.run_ok("saveenv");
 }
 
-TEST(EnvironmentOnCard, LiesWhereItIsExpected) {
+TEST(EnvironmentOnCard, IsSavedAtTheConfiguredLocation) {
   struct {
     const char *configuration, *table;
     uint64_t first, second;
@@ -103,14 +103,14 @@ TEST(EnvironmentOnCard, LiesWhereItIsExpected) {
   }
 }
 
-// Secured boards do without: whoever has the card could decide what they start.
-TEST(EnvironmentOnCard, IsIgnoredWhereTheTreeSaysSo) {
+// Secured boards ignore the saved environment, because anyone with access to the card could choose what they start.
+TEST(EnvironmentOnCard, IsIgnoredIfTheDeviceTreeForbidsLoadingIt) {
   auto card = std::make_shared<SdCard>(Image(16 * kMiB));
   CardSession{kFromSd, card}.run_ok("setenv version mine; saveenv");
   EXPECT_EQ((CardSession{kFromSd, card, "load-environment = <0>;"}.run_command("echo $version")), "\n");
 }
 
-TEST(EnvironmentOnCard, OtherPeoplesPartitionsAreLeftAlone) {
+TEST(EnvironmentOnCard, OtherPartitionsAreNotOverwritten) {
   auto card = std::make_shared<SdCard>(Image(16 * kMiB));
   CardSession session{kFromSd, card};
   session.run_ok("gpt write mmc 0 \"name=files,size=-\"");
@@ -120,8 +120,9 @@ TEST(EnvironmentOnCard, OtherPeoplesPartitionsAreLeftAlone) {
   EXPECT_EQ(blocks_of(*card, 0, 32768), before);
 }
 
-// Every start saves the variables when they are the built-in ones.
-TEST(EnvironmentOnCard, WhatCantBeReadIsNotReplaced) {
+// When the built-in variables are in use, each start saves them. That must not replace variables that just can't be
+// read.
+TEST(EnvironmentOnCard, UnreadableSettingsAreNotOverwritten) {
   constexpr uint64_t kCopies[] = {4114, 4098}, kBlocks = 32768;
   auto original = std::make_shared<SdCard>(Image(kBlocks * 512));
   {
@@ -156,7 +157,7 @@ TEST(EnvironmentOnCard, WhatCantBeReadIsNotReplaced) {
 }
 
 // Whatever single read fails while the board starts, the settings are there at the next start.
-TEST(EnvironmentOnCard, NoSingleReadErrorCostsSettings) {
+TEST(EnvironmentOnCard, ASingleReadErrorLosesNoSettings) {
   auto original = std::make_shared<SdCard>(Image(16 * kMiB));
   {
     CardSession session{kFromSd, original};
@@ -183,8 +184,8 @@ TEST(EnvironmentOnCard, NoSingleReadErrorCostsSettings) {
   EXPECT_GT(refused, 0);
 }
 
-// An image written onto the card brings its own table, which counts from then on.
-TEST(EnvironmentOnCard, ANewImageOnTheCardIsLeftAlone) {
+// An image written to the card has its own partition table, which applies from then on.
+TEST(EnvironmentOnCard, ANewlyWrittenImageIsNotOverwritten) {
   auto card = std::make_shared<SdCard>(Image(16 * kMiB));
   CardSession session{kFromSd, card};
   session.run_ok("gpt write mmc 0 \"name=files,size=-\"; mmc read 90000000 0 8000");
@@ -196,7 +197,7 @@ TEST(EnvironmentOnCard, ANewImageOnTheCardIsLeftAlone) {
   EXPECT_EQ(blocks_of(*card, 0, 32768), image);
 }
 
-TEST(EnvironmentOnCard, FileSystemsWithoutAPartitionAreLeftAlone) {
+TEST(EnvironmentOnCard, UnpartitionedFileSystemsAreNotOverwritten) {
   auto card = std::make_shared<SdCard>(Image(16 * kMiB));
   Bytes sector(512);
   auto put = [&](size_t offset, std::string_view text) { memcpy(&sector[offset], text.data(), text.size()); };
@@ -211,19 +212,20 @@ TEST(EnvironmentOnCard, FileSystemsWithoutAPartitionAreLeftAlone) {
     EXPECT_EQ(blocks_of(*card, 0, 32768), before);
   };
   refuses();
-  // Nobody knows this one, but there is something.
+  // The card no longer has a known format, but the environment's usual location isn't blank.
   card->image().write(0, Bytes(512));
   card->image().write(9728 * 512 + 5000, Bytes(1, std::byte{1}));
   refuses();
 }
 
-// The card was used without partitions, and later got some, and a file where the older copy was.
-TEST(EnvironmentOnCard, OldSettingsDontOpenTheWayToFiles) {
+// The card was first used without partitions, and partitioned later. Then, a file was written over a copy of the
+// settings.
+TEST(EnvironmentOnCard, FilesThatReplacedOldSettingsAreNotOverwritten) {
   auto card = std::make_shared<SdCard>(Image(16 * kMiB));
   CardSession session{kFromSd, card};
   session.run_ok("saveenv; saveenv");
   session.run_ok("gpt write mmc 0 \"name=files,size=-\"");
-  session.run_ok("saveenv; saveenv");  // still only settings there
+  session.run_ok("saveenv; saveenv");  // only old settings are overwritten
   for (uint64_t place : {9216, 9728}) {
     auto state = session.board().save();
     card->image().write(place * 512, Bytes(512, std::byte{'x'}));
@@ -234,7 +236,7 @@ TEST(EnvironmentOnCard, OldSettingsDontOpenTheWayToFiles) {
   }
 }
 
-// A card after the host's tools have worked on it, which find it as "card".
+// Returns a copy of a card after host commands have changed it. They find it as the file "card".
 std::shared_ptr<SdCard> changed_card(const Image &image, const std::string &commands) {
   const std::filesystem::path folder = testing::TempDir() + "changed-card-" + std::to_string(getpid());
   std::filesystem::create_directories(folder);
@@ -245,8 +247,9 @@ std::shared_ptr<SdCard> changed_card(const Image &image, const std::string &comm
   return card;
 }
 
-// The first start saves the variables. Nobody may lose anything by that where the usual places are blank or not.
-TEST(EnvironmentOnCard, TheFirstStartOnlyTakesWhatIsNobodys) {
+// The first start saves the variables. Even if their usual location is blank, it may belong to a partition or file
+// system.
+TEST(EnvironmentOnCard, TheFirstStartOnlyUsesFreeSpace) {
   const std::string image = "truncate -s 32M card; sgdisk -n 1:2048:0 card; truncate -s 16M card",
                     covering = "sgdisk -n 1:2048:0 card", behind = "sgdisk -n 1:20480:0 card",
                     without_mbr = "; dd if=/dev/zero of=card count=1 conv=notrunc",
@@ -257,8 +260,8 @@ TEST(EnvironmentOnCard, TheFirstStartOnlyTakesWhatIsNobodys) {
     std::string commands;
     bool saves;
   } cases[] = {
-      {"free room", behind, true},
-      {"free room, first copy lost", behind + without_first, true},
+      {"free space", behind, true},
+      {"free space, first copy lost", behind + without_first, true},
       {"first block lost", covering + without_mbr, false},
       {"first copy lost", covering + without_first, false},
       {"both copies lost", covering + without_first + without_last, false},
@@ -269,7 +272,7 @@ TEST(EnvironmentOnCard, TheFirstStartOnlyTakesWhatIsNobodys) {
        false},
       {"swap", "mkswap card", false},
       {"RAID", "printf '\\374\\116\\053\\251' | dd of=card bs=1k seek=16376 conv=notrunc", false},
-      {"a file system like an empty table",
+      {"file system that looks like an empty table",
        "printf '\\353\\166\\220EXFAT   ' | dd of=card conv=notrunc; printf '\\125\\252' | dd of=card bs=1 seek=510 "
        "conv=notrunc",
        false},
@@ -278,7 +281,7 @@ TEST(EnvironmentOnCard, TheFirstStartOnlyTakesWhatIsNobodys) {
        "of=card "
        "conv=notrunc",
        false},
-      {"ISO image with a table of a part of it",
+      {"ISO image with a table that covers only a part of it",
        "mkdir f; truncate -s 2K f/b; truncate -s 12M f/f; xorriso -as mkisofs -b b -no-emul-boot -o iso f; dd if=iso "
        "of=card conv=notrunc; echo start=28672 | sfdisk -w never -X dos card",
        false},
@@ -295,8 +298,8 @@ TEST(EnvironmentOnCard, TheFirstStartOnlyTakesWhatIsNobodys) {
   }
 }
 
-// Older loaders saved there without asking.
-TEST(EnvironmentOnCard, SettingsThatLieThereGoOnBeingSaved) {
+// Older loaders saved settings at the usual location without any check.
+TEST(EnvironmentOnCard, ExistingSettingsCanStillBeSaved) {
   auto saved_once = std::make_shared<SdCard>(Image(16 * kMiB));
   CardSession{kFromSd, saved_once}.run_ok("setenv version old; saveenv");
   for (const char *commands : {"truncate -s 32M card; sgdisk -n 1:2048:0 card; truncate -s 16M card", "mkswap card"}) {
@@ -314,8 +317,8 @@ TEST(EnvironmentOnCard, SettingsThatLieThereGoOnBeingSaved) {
   }
 }
 
-// The place of the other copy is blank, but a file may want it.
-TEST(EnvironmentOnCard, OneOldCopyDoesNotOpenAFileSystem) {
+// The location of the other copy is blank, but the file system may use it for a file.
+TEST(EnvironmentOnCard, AFileSystemWithOneOldCopyIsNotOverwritten) {
   auto saved_once = std::make_shared<SdCard>(Image(16 * kMiB));
   CardSession{kFromSd, saved_once}.run_ok("saveenv");
   auto card = changed_card(saved_once->image(), "mke2fs -q -F -E nodiscard card");
@@ -334,7 +337,7 @@ std::string settings(const std::string &variables, char counter = 1) {
   return block;
 }
 
-// Whose checksum and counter look like text too.
+// Returns settings whose checksum and counter look like text, too.
 std::string settings_like_text(const std::string &variable) {
   for (int i = 0;; i++) {
     std::string block = settings(variable + std::to_string(i), 'a');
@@ -342,7 +345,7 @@ std::string settings_like_text(const std::string &variable) {
   }
 }
 
-// A card with settings in its one partition, which older loaders have saved there, at the prompt.
+// A board at its prompt. Its card has settings inside its only partition, where older loaders have saved them.
 struct UsedCard {
   UsedCard() { session.run_ok("saveenv; saveenv; gpt write mmc 0 \"name=files,size=-\""); }
   bool saves_over(const std::string &first_copy) {
@@ -358,7 +361,7 @@ struct UsedCard {
   CardSession session{kFromSd, card};
 };
 
-TEST(EnvironmentOnCard, SettingsAreRecognisedWhereverTheirSavingWasCutOff) {
+TEST(EnvironmentOnCard, PartlySavedSettingsAreRecognised) {
   std::string many, mark(5, '\0');
   for (int i = 0; many.size() < 5000; i++) many += "name" + std::to_string(i) + "=its value" + '\0';
   mark += "erased=yes";  // by "env erase"
@@ -376,7 +379,7 @@ TEST(EnvironmentOnCard, SettingsAreRecognisedWhereverTheirSavingWasCutOff) {
   }
 }
 
-TEST(EnvironmentOnCard, FilesAreNoSettings) {
+TEST(EnvironmentOnCard, FilesAreNotMistakenForSettings) {
   const std::string of_exact_size = "# Environment block\nsaved_entry=0\n";
   const std::string files[] = {
       "option=value\n",
@@ -386,7 +389,7 @@ TEST(EnvironmentOnCard, FilesAreNoSettings) {
       "UUID=0a3407de-014b-458b-b5c1-848e92a327a3 / ext4 errors=remount-ro 0 1\n",
       of_exact_size + std::string(1024 - of_exact_size.size(), '#'),
       padded("option=value\n", 4096) + "next=file\n",
-      std::string("Usage: run [--level=N]\0No such file\0Not enough memory", 53),  // of a program
+      std::string("Usage: run [--level=N]\0No such file\0Not enough memory", 53),  // strings in a program
   };
   UsedCard used;
   for (const std::string &file : files) EXPECT_FALSE(used.saves_over(padded(file, kCopySize))) << file.c_str();
@@ -399,7 +402,7 @@ TEST(EnvironmentOnCard, SmallPartitionsAreRefused) {
   EXPECT_NE(session.run_command("saveenv").find("Invalid ENV offset in MMC, copy=1\n"), std::string::npos);
 }
 
-TEST(EnvironmentOnCard, ErasingKeepsTheRestOfTheGroup) {
+TEST(EnvironmentOnCard, ErasingKeepsOtherDataInTheEraseGroup) {
   auto card = std::make_shared<Emmc>(Image(16 * kMiB));
   constexpr uint64_t kFirst = 9216, kGroups = 3 * 1024;
   Bytes around(kGroups * 512);
@@ -416,7 +419,8 @@ TEST(EnvironmentOnCard, ErasingKeepsTheRestOfTheGroup) {
     std::copy_n(&after[place], 8192, &around[place]);
   }
   EXPECT_EQ(after, around);
-  EXPECT_NE(session.run_command("mmc info").find("Capacity: 4 MiB\n"), std::string::npos) << "still the boot area";
+  EXPECT_NE(session.run_command("mmc info").find("Capacity: 4 MiB\n"), std::string::npos)
+      << "the boot area must stay selected";
 
   card->planned_faults() = {.at = 1, .faults = {.write_protected = true}, .among = simboard::kErases};
   EXPECT_NE(session.run_command("env erase").find("Failed (1)"), std::string::npos);

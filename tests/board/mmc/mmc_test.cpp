@@ -58,7 +58,7 @@ TEST_F(MmcTest, SdCardsAreReadWrittenAndErased) {
               "\nMMC write: dev # 0, block # 4096, count 300 ... 300 blocks written: OK\n");
     EXPECT_EQ(session.run_command(""), "") << "writing is never repeated";
     EXPECT_EQ(stored(*card, 4096, 300), content);
-    // Also to where the controller cannot put them by itself.
+    // Also to addresses that the controller can't write to directly.
     for (const char *address : {"91000000", "91000001", "9100003c"}) {
       session.run_ok(std::string("mmc read ") + address + " 1000 12c");
       EXPECT_TRUE(memory_is(std::stoul(address, nullptr, 16), content)) << address;
@@ -74,18 +74,18 @@ TEST_F(MmcTest, SdCardsAreReadWrittenAndErased) {
   }
 }
 
-TEST_F(MmcTest, NothingIsTouchedBehindTheLastBlock) {
+TEST_F(MmcTest, NothingIsWrittenBeyondTheLastBlock) {
   auto card = insert_sd(64 * kMiB);
   card->image().write(0, pattern(16 * 512));
   session.run_ok("mmc dev 0");
   expect_output("mmc read 90000000 1ffff 2", "0 blocks read: ERROR");
   expect_output("mmc write 90000000 ffffffff 2", "0 blocks written: ERROR");
-  for (const char *command :  // not block 0
+  for (const char *command :  // "boot" must not mean 0
        {"mmc write 90000000 boot 1", "mmc write boot 1 1", "mmc erase 0 boot", "gzwrite mmc 0 90000000 200 200 boot",
         "mmc partconf 1 1 boot 0", "mmc rst-function 1 boot", "mmc bootpart-resize 1 boot 4", "mmc dev boot"})
     expect_output(command, "'boot' is not a number");
-  expect_output("mmc erase 800000 10", "0 blocks erased: ERROR");              // 4 GiB, in bytes 0
-  expect_output("mmc write 90000000 100000000 1", "0 blocks written: ERROR");  // not block 0
+  expect_output("mmc erase 800000 10", "0 blocks erased: ERROR");              // a 32-bit byte address would be 0
+  expect_output("mmc write 90000000 100000000 1", "0 blocks written: ERROR");  // must not wrap to block 0
   expect_output("mmc read 10 0 1", "There is no memory at 0x10");
   EXPECT_EQ(stored(*card, 0, 16), pattern(16 * 512));
 }
@@ -116,8 +116,8 @@ TEST_F(MmcTest, TransferErrors) {
   session.run_ok("mmc read 90000000 0 64");
 }
 
-// The card is still busy when it tells.
-TEST_F(MmcTest, WhoComesAfterAFailedWriteIsServed) {
+// The card is still busy when it reports the error.
+TEST_F(MmcTest, TheCommandAfterAFailedWriteSucceeds) {
   const std::shared_ptr<simboard::MemoryCard> cards[] = {insert_sd(), insert_emmc()};
   for (int number : {0, 1}) {
     session.run_ok("mmc dev " + std::to_string(number));
@@ -132,7 +132,7 @@ TEST_F(MmcTest, WhoComesAfterAFailedWriteIsServed) {
   }
 }
 
-TEST_F(MmcTest, ACardThatIsPulledOutIsNotWaitedForLong) {
+TEST_F(MmcTest, RemovingACardDuringAWriteCausesNoLongWait) {
   auto card = insert_sd();
   session.run_ok("mmc dev 0");
   card->planned_faults() = {.at = 1, .faults = {.withdrawn = true}};
@@ -141,7 +141,7 @@ TEST_F(MmcTest, ACardThatIsPulledOutIsNotWaitedForLong) {
   EXPECT_LT(session.board().clock.now() - start, 15 * kSecond);
 }
 
-TEST_F(MmcTest, AnUnreadableSectorCostsSeconds) {
+TEST_F(MmcTest, ReadingAnUnreadableSectorFailsWithinSeconds) {
   auto card = insert_sd();
   card->image().damage(100 * 512, 512);
   session.run_ok("mmc dev 0");
@@ -153,7 +153,7 @@ TEST_F(MmcTest, AnUnreadableSectorCostsSeconds) {
   session.run_ok("mmc read 90000000 0 64");
 }
 
-TEST_F(MmcTest, CardsComeAndGo) {
+TEST_F(MmcTest, CardsCanBeRemovedAndExchanged) {
   expect_output("mmc info", "MMC: no card present\n");
   insert_sd()->image().write(0, pattern(512, 1));
   session.run_ok("mmc read 90000000 0 1");
@@ -188,7 +188,7 @@ TEST_F(MmcTest, PartitionsAreThoseOfThePresentCard) {
   expect_output("dfu 0 mmc 0 list", "name: data");
 }
 
-TEST_F(MmcTest, ProtectedCardsSaySo) {
+TEST_F(MmcTest, WritesToProtectedCardsAreErrors) {
   auto card = insert_sd();
   card->faults().write_protected = true;
   session.run_ok("mmc dev 0");
@@ -198,8 +198,8 @@ TEST_F(MmcTest, ProtectedCardsSaySo) {
   expect_output("mmc erase 0 8", "0 blocks erased: ERROR");
 }
 
-// Its groups of blocks are larger.
-TEST_F(MmcTest, AnEmmcErasesOnlyWhatItIsTold) {
+// An eMMC's erase groups are larger than this range.
+TEST_F(MmcTest, AnEmmcErasesOnlyTheGivenBlocks) {
   auto card = insert_emmc();
   Bytes content = pattern(4 * 512);
   card->image().write(0, content);
@@ -216,24 +216,24 @@ TEST_F(MmcTest, HardwarePartitionsOfAnEmmc) {
   card->faults().damaged_transfers = CardFaults::kAlways;
   expect_output("mmc part", "** Can't read mmc 1 **");
   card->faults() = {};
-  expect_output("mmc part", "## Unknown partition table type 0");  // not that of the user area
+  expect_output("mmc part", "## Unknown partition table type 0");  // must not show the user area's partitions
   card->image().write(0, pattern(512, 9));
   EXPECT_EQ(session.run_ok("mmc dev 1 1"), "switch to partitions #1, OK\nmmc1(part 1) is current device\n");
   session.write_memory(0x90000000, pattern(1024));
   session.run_ok("mmc write 90000000 0 2");
   EXPECT_EQ(stored(*card, 0, 2, Emmc::kBoot1), pattern(1024));
   EXPECT_EQ(stored(*card, 0, 1), pattern(512, 9));
-  // Who names the card elsewhere means its user area, and nothing there is lost afterwards.
+  // Other commands access the user area. After them, "mmc write" must write to the selected boot area again.
   session.run_command("part list mmc 1; ls mmc 1:1");
   session.run_ok("mmc write 90000000 0 2");
   EXPECT_EQ(stored(*card, 0, 1), pattern(512, 9));
-  // Also when the card has gone there, but was too late to say so.
+  // Also if the card has switched to the user area, but answered too late.
   card->faults() = {.delay = 20 * kSecond};
   session.run_command("part list mmc 1");
   card->faults() = {};
   session.run_ok("sleep 30; mmc write 90000000 0 2");
   EXPECT_EQ(stored(*card, 0, 1), pattern(512, 9));
-  // And when it has stayed where it was.
+  // Also if the card didn't switch back at the first attempt.
   session.run_command("part list mmc 1");
   card->faults() = {.silent = true};
   session.run_command("mmc write 90000000 0 2");
@@ -243,16 +243,16 @@ TEST_F(MmcTest, HardwarePartitionsOfAnEmmc) {
   card->faults() = {.silent = true};
   EXPECT_EQ(session.run_command("mmc partconf 1 1 2 0; echo $?"), "1\n");
   card->faults() = {};
-  expect_output("mmc read 90000000 2000 1", "0 blocks read: ERROR");  // behind the end of the boot area
+  expect_output("mmc read 90000000 2000 1", "0 blocks read: ERROR");  // past the end of the boot area
 
-  // The access bits switch at once, and what is written goes there.
+  // The last number also selects an area at once, for the next commands.
   session.run_ok("mmc partconf 1 1 1 0");
   session.run_ok("mmc read 91000000 0 1");
   EXPECT_TRUE(memory_is(0x91000000, pattern(512, 9)));
   session.run_ok("mmc partconf 1 which");
   EXPECT_EQ(session.run_command("echo $which"), "1\n");
   session.run_ok("mmc dev 1 2; mmc rescan; mmc partconf 1 which");
-  EXPECT_EQ(session.run_command("echo $which"), "1\n") << "the board starts from there, whoever goes elsewhere";
+  EXPECT_EQ(session.run_command("echo $which"), "1\n") << "selecting an area must not change the boot area";
 
   session.run_ok("mmc dev 1 2");
   session.run_ok("mmc wp");
@@ -262,17 +262,17 @@ TEST_F(MmcTest, HardwarePartitionsOfAnEmmc) {
   expect_output("mmc dev 1 8", "#part_num shouldn't be larger than 7");
 }
 
-TEST_F(MmcTest, AnEmmcIsPartitionedOnce) {
+TEST_F(MmcTest, AnEmmcCanBePartitionedOnlyOnce) {
   auto card = insert_emmc();
   session.run_ok("mmc dev 1");
   expect_output("mmc hwpartition gp1 16384", "Usage:");
   expect_output("mmc hwpartition gp1 100 check", "GP1 partition not HC WP group size aligned");
   EXPECT_EQ(session.run_ok("mmc hwpartition user enh 0 16384").find("successful"), std::string::npos);
-  session.run_ok("mmc hwpartition gp1 16384 check; mmc hwpartition gp1 16384 set");  // neither is for ever
+  session.run_ok("mmc hwpartition gp1 16384 check; mmc hwpartition gp1 16384 set");  // neither is permanent
   expect_output("mmc hwpartition user enh 0 16384 wrrel on gp1 32768 enh complete", "Partitioning successful");
   expect_output("mmc hwpartition gp1 16384 check", "Card already partitioned");
   session.run_ok("mmc bootpart-resize 1 8 16");
-  session.board().emmc_slot().insert(card);  // it loses its power
+  session.board().emmc_slot().insert(card);  // this cuts its power
   session.run_ok("mmc dev 1 4");
   std::string report = session.run_ok("mmc info");
   for (const char *line : {"GP1 Capacity: 16 MiB ENH WRREL\n", "User Enhanced Size: 8 MiB\n",
@@ -280,7 +280,7 @@ TEST_F(MmcTest, AnEmmcIsPartitionedOnce) {
     EXPECT_NE(report.find(line), report.npos) << line << report;
 }
 
-TEST_F(MmcTest, AnEmmcRunsAsFastAsItCan) {
+TEST_F(MmcTest, TheFastestModeOfAnEmmcIsUsed) {
   constexpr size_t kRevision = 192, kDeviceType = 196;
   auto card = insert_emmc();
   for (auto [type, mode] : {std::pair{0, "Mode: MMC legacy\n"},
@@ -292,7 +292,7 @@ TEST_F(MmcTest, AnEmmcRunsAsFastAsItCan) {
     expect_output("mmc info", mode);
     session.run_ok("mmc read 90000000 0 10");
   }
-  card->set_factory_setting(kRevision, 9);  // nobody knows yet what that means
+  card->set_factory_setting(kRevision, 9);  // an unknown revision
   EXPECT_EQ(session.run_command("mmc dev 1; echo $?"), "1\n");
 }
 

@@ -1,4 +1,4 @@
-// The board's Ethernet port in use: links and neighbours of every kind.
+// The board's Ethernet port with links of every kind, and with faulty neighbours.
 #include <cstring>
 
 #include "served_folder.h"
@@ -29,7 +29,7 @@ struct EthernetPort : testing::Test {
   Session session = Session::booted();
 };
 
-TEST_F(EthernetPort, FollowsTheLink) {
+TEST_F(EthernetPort, AdaptsToTheSpeedOfTheLink) {
   const struct {
     uint16_t abilities, gigabit_abilities;
   } partners[] = {{0x45e1, 0x0800}, {0x4181, 0}, {0x4081, 0}, {0x4061, 0}, {0x4021, 0}};
@@ -46,8 +46,8 @@ TEST_F(EthernetPort, FollowsTheLink) {
   EXPECT_NE(ping().find(kAlive), std::string::npos);
 }
 
-// Before each good frame come damaged copies of it and others that make no sense.
-TEST_F(EthernetPort, BadNeighboursDoNoHarm) {
+// Damaged copies and random frames arrive before each good frame.
+TEST_F(EthernetPort, InvalidFramesDoNoHarm) {
   std::minstd_rand random{2};
   auto any = [&](size_t limit) { return random() / 7 % limit; };
   auto nonsense = [&](size_t longest) {
@@ -62,9 +62,9 @@ TEST_F(EthernetPort, BadNeighboursDoNoHarm) {
   disturb([&](Direction direction, uint64_t, const Frame &frame) -> Arrivals {
     if (direction == Direction::kFromBoard) return {{frame}};
     Frame flipped = frame, cut = frame;
-    flipped[12 + any(22)] ^= std::byte(1 << any(8));  // type and IP header; what lies behind has no checksum
+    flipped[12 + any(22)] ^= std::byte(1 << any(8));  // type and IP header; the rest has no checksum
     size_t length = 14 + any(frame.size() - 14);
-    if (frame.size() > 60) cut.resize(length);  // shorter ones arrive filled up, as if they were whole
+    if (frame.size() > 60) cut.resize(length);  // shorter ones are padded, and would look complete
     return {{flipped}, {nonsense(1500)}, {cut}, {nonsense(4000)}, {frame}};
   });
   const std::string content = random_bytes(1'000'000);
@@ -102,8 +102,9 @@ TEST_F(EthernetPort, WaitingForTheLinkCanBeInterrupted) {
   EXPECT_NE(ping().find(kAlive), std::string::npos);
 }
 
-// The cable comes back after a moment, and then at another speed, which takes a new start.
-TEST_F(EthernetPort, TransfersOutliveTheLossOfTheLink) {
+// The cable is unplugged for a moment. The second time, the link returns at another speed, so the port has to be
+// restarted.
+TEST_F(EthernetPort, TransfersContinueAfterALossOfTheLink) {
   const std::string content = random_bytes(1'000'000);
   folder.put("file", content);
   session.run_ok("setenv ipaddr 10.0.2.15; setenv serverip 10.0.2.2; setenv netretry once; ping 10.0.2.2");
@@ -121,8 +122,7 @@ TEST_F(EthernetPort, TransfersOutliveTheLossOfTheLink) {
   }
 }
 
-// What nobody takes any more must not hold up the end of a command.
-TEST_F(EthernetPort, AFloodDoesNotDelayTheEnd) {
+TEST_F(EthernetPort, AFloodOfFramesDoesNotDelayTheEndOfACommand) {
   disturb([&](Direction direction, uint64_t, const Frame &frame) -> Arrivals {
     Arrivals arrivals{{frame}};
     Frame broadcast(60, std::byte(0xff));
@@ -135,8 +135,8 @@ TEST_F(EthernetPort, AFloodDoesNotDelayTheEnd) {
   EXPECT_LT(session.board().clock.now() - start, 600 * kMillisecond);
 }
 
-// The link takes seconds; a watchdog that is served meanwhile is not held up.
-TEST(EthernetLink, LeavesTimeForTheWatchdog) {
+// It takes seconds until the link is up. The watchdog must be serviced meanwhile.
+TEST(EthernetLink, TheWatchdogIsServicedWhileWaiting) {
   Session session{{.tree = board_tree_with("soc@0 { bus@42080000 { watchdog@44010000 { q-tarn,autostart; }; }; };")}};
   ServedFolder folder;
   session.board().ethernet.plug_into(folder.network());
@@ -145,8 +145,8 @@ TEST(EthernetLink, LeavesTimeForTheWatchdog) {
   EXPECT_EQ(output.find("took too long"), output.npos) << output;
 }
 
-// Without one in the fuses an address is made up; saved once, it stays.
-TEST(EthernetAddress, StaysTheSameFromStartToStart) {
+// If the fuses contain no address, a random one is used.
+TEST(EthernetAddress, ARandomAddressStaysTheSameOnceSaved) {
   constexpr uint32_t kFromSd = 0x1100;
   Session session{{.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, kFromSd}}}, [](Board &board) {
                     board.sd_slot().insert(std::make_shared<simboard::SdCard>(simboard::Image(16 << 20)));

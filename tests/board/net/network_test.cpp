@@ -1,4 +1,4 @@
-// The Ethernet port as a user meets it: against servers that nobody here wrote, and over a cable that loses frames.
+// The Ethernet port in use: with servers made by others, and over a cable that loses frames.
 #include <cstdlib>
 #include <random>
 
@@ -51,7 +51,7 @@ TEST(Network, AddressAndFilesComeFromServers) {
   EXPECT_TRUE(holds(session, 0x98000000, file));
   EXPECT_FALSE(session.board().ethernet.listens());
 
-  // All that anybody has sent is whole, as far as a stranger can tell.
+  // An independent tool must find no malformed frame and no wrong checksum in what was sent.
   const std::string tshark = "tshark -r " + recording + " -o ip.check_checksum:TRUE -o udp.check_checksum:TRUE -Y '";
   EXPECT_EQ(output_of(tshark + "_ws.malformed || ip.checksum.status == \"Bad\" || udp.checksum.status == \"Bad\" || "
                                "icmp.checksum.status == \"Bad\"' 2>/dev/null"),
@@ -59,7 +59,7 @@ TEST(Network, AddressAndFilesComeFromServers) {
   EXPECT_NE(output_of(tshark + "icmp || tftp' -c 3000 2>/dev/null").find("Echo (ping) request"), std::string::npos);
 }
 
-// Serves the files that it is given, in windows.
+// Serves `files` by TFTP, in windows of several blocks.
 class FileServer : public ScriptedNetwork {
  public:
   static constexpr size_t kBlockSize = 1468, kWindow = 16;

@@ -1,4 +1,4 @@
-// Starting a system whose menu and files a server on the network keeps for the board.
+// Starts systems whose menu and files come from a server on the network.
 #include "served_folder.h"
 #include "tests/board/session.h"
 
@@ -41,7 +41,7 @@ class PxeBoot : public testing::Test {
   ServedFolder folder_;
 };
 
-TEST_F(PxeBoot, StartsWithoutAnyKey) {
+TEST_F(PxeBoot, StartsWithoutUserInput) {
   Session session{{}, [&](Board &board) { board.ethernet.plug_into(folder_.network()); }};
   std::string output = printed_until_power_off(session);
   for (const char *expected :
@@ -50,7 +50,7 @@ TEST_F(PxeBoot, StartsWithoutAnyKey) {
     EXPECT_NE(output.find(expected), output.npos) << expected << " in\n" << output;
 }
 
-TEST_F(PxeBoot, TheScanFindsItToo) {
+TEST_F(PxeBoot, IsFoundByTheBootflowScan) {
   Session session = Session::booted();
   session.board().ethernet.plug_into(folder_.network());
   session.type("bootflow scan\r");
@@ -61,7 +61,7 @@ TEST_F(PxeBoot, TheScanFindsItToo) {
   EXPECT_NE(output.find("append: root=second\n"), output.npos) << output;
 }
 
-TEST_F(PxeBoot, OneInterruptEndsTheWholeSearch) {
+TEST_F(PxeBoot, OneCtrlCEndsTheWholeSearch) {
   Session session = Session::booted();
   session.board().ethernet.plug_into(folder_.network());
   session.run_ok("setenv ipaddr 10.0.2.15; setenv serverip 10.0.2.99");
@@ -81,7 +81,7 @@ TEST_F(PxeBoot, ADeadServerIsAskedOnce) {
   EXPECT_EQ(output.find("Retrieving"), output.rfind("Retrieving")) << output;
 }
 
-TEST_F(PxeBoot, AfterTheSearchForUefiProgramsTheBoardIsItselfAgain) {
+TEST_F(PxeBoot, TheSearchForUefiProgramsRestoresVariables) {
   std::filesystem::remove_all(folder_.path() / "pxelinux.cfg");
   Session session = Session::booted();
   session.board().ethernet.plug_into(folder_.network());
@@ -90,8 +90,8 @@ TEST_F(PxeBoot, AfterTheSearchForUefiProgramsTheBoardIsItselfAgain) {
   EXPECT_NE(session.run_command("printenv bootp_arch").find("not defined"), std::string::npos);
 }
 
-// Neither the menu, which lies where the network put it, nor what a script has loaded.
-TEST_F(PxeBoot, ThePictureOfAMenuCostsNobodyAFile) {
+// The menu's picture must overwrite neither the menu itself nor a file that a script has loaded.
+TEST_F(PxeBoot, AMenusPictureOverwritesNoLoadedFile) {
   folder_.put("picture.bmp", "BM" + random_bytes(10'000));
   folder_.put("pxelinux.cfg/default", "menu background picture.bmp\ntimeout 10\ndefault a\nlabel a\n  linux missing\n");
   Session session = Session::booted();
@@ -105,7 +105,7 @@ TEST_F(PxeBoot, ThePictureOfAMenuCostsNobodyAFile) {
   session.run_ok("cmp.b $loadaddr 90000000 3000");
 }
 
-// Boot loaders look for their own files at the server that they came from.
+// Boot loaders look for their other files on the server that they were loaded from.
 TEST_F(PxeBoot, AUefiProgramKnowsWhereItCameFrom) {
   create_directories(folder_.path() / "boot");
   std::filesystem::copy_file(std::filesystem::path{BUILD_DIRECTORY "/firmware/efi_applications/hello_world.efi"},

@@ -1,4 +1,4 @@
-// Firmware updates that a server keeps for the board.
+// Firmware updates that the board fetches from a server.
 #include "served_folder.h"
 #include "simboard/media/cards/sd_card.h"
 #include "tests/board/session.h"
@@ -6,7 +6,7 @@
 namespace tarn {
 namespace {
 
-TEST(UpdateFromServer, EachPieceOfAPackageGoesToItsPlaceOnTheCard) {
+TEST(UpdateFromServer, EachPieceIsWrittenToItsLocationOnTheCard) {
   ServedFolder folder;
   folder.put("loader", random_bytes(1'000'000));
   folder.put("logo", random_bytes(7'001));

@@ -73,8 +73,8 @@ void expect_programmed(const std::shared_ptr<Emmc> &emmc) {
                  {0x11, Emmc::kUser, 5242880}};
   for (auto &[phase, area, offset] : kPlaces)
     EXPECT_TRUE(stored(emmc->image(area), offset, images.at(phase).size()) == images.at(phase)) << phase;
-  EXPECT_EQ(stored(emmc->image(), 1572864, 4), "\xee\xee\xee\xee") << "to be left as it is";
-  EXPECT_EQ(stored(emmc->image(), 2097152, 4), std::string(4, '\0')) << "to be erased";
+  EXPECT_EQ(stored(emmc->image(), 1572864, 4), "\xee\xee\xee\xee") << "this partition must not be written";
+  EXPECT_EQ(stored(emmc->image(), 2097152, 4), std::string(4, '\0')) << "this partition must be erased";
   constexpr size_t kPartitionConfiguration = 179;
   EXPECT_EQ(emmc->setting(kPartitionConfiguration), 0x50) << "boots from the second area, with an acknowledgement";
 

@@ -1,4 +1,4 @@
-// What a factory puts onto the eMMC of a new board, and how one sees that it has arrived.
+// What a factory writes to the eMMC of a new board, and a check that it has arrived.
 #pragma once
 
 #include <map>
@@ -12,14 +12,14 @@ namespace tarn {
 
 struct Product {
   std::string layout;
-  std::map<int, std::string> images;  // by the phases of the layout
+  std::map<int, std::string> images;  // by phase, the second column of the layout
 };
-// Small enough for a serial line; the system in it starts.
+// Returns a product that is small enough for a serial line, and whose system starts.
 const Product &product();
 
 std::shared_ptr<simboard::Emmc> blank_emmc();
 
-// By the ordinary tools, and then by switching a board on with it.
+// Checks the eMMC with ordinary tools, then by starting a board from it.
 void expect_programmed(const std::shared_ptr<simboard::Emmc> &emmc);
 
 }  // namespace tarn

@@ -1,5 +1,4 @@
-// The programming service on a serial port, in the hands of a host tool that knows the protocol, and of one that breaks
-// it.
+// The programming service on a serial port, used by a host tool that follows the protocol, or breaks it.
 #include <numeric>
 
 #include "simboard/soc/system/tamp.h"
@@ -51,7 +50,7 @@ class Flasher : public SerialPeer {
     return byte.empty() ? kNothing : uint8_t(byte[0]);
   }
 
-  // The board greets with a refusal; the host says that it is there.
+  // The board starts with a NACK. The host answers with this byte to connect.
   bool connect() {
     send("\x7f");
     return answer() == kAck;
@@ -60,7 +59,7 @@ class Flasher : public SerialPeer {
     send(std::string{char(id), char(~id)});
     return answer();
   }
-  // An answer that tells its own length, less one.
+  // Returns the data of an answer, which is preceded by its length minus one.
   std::string ask(Command id) {
     if (command(id) != kAck) return "refused";
     std::string length = receive(1), text = receive(length.empty() ? 0 : size_t(uint8_t(length[0])) + 1);
@@ -123,7 +122,7 @@ class Flasher : public SerialPeer {
     return result == kAck ? receive(count) : result == kAbort ? "aborted" : "refused";
   }
 
-  // Everything that the board asks for, in its order.
+  // Sends everything that the board asks for, in the board's order.
   void program(const Product &product) {
     ASSERT_EQ(phase().number, 0);
     ASSERT_EQ(download(product.layout), kAck);
@@ -131,7 +130,7 @@ class Flasher : public SerialPeer {
     send_images(product);
   }
   void send_images(const Product &product) {
-    byte_time = 0;  // the line's pace has been seen with the layout, and waiting costs the test time
+    byte_time = 0;  // the layout was sent at the line's real speed; for the images, that would only take time
     for (auto &[expected, image] : product.images) {
       Phase now = phase();
       if (now.number > expected) continue;
@@ -149,7 +148,7 @@ class Flasher : public SerialPeer {
     EXPECT_EQ(session_.resets(), 1u);
   }
 
-  // What was still on the way is lost with the cable.
+  // Disconnects the cable: what hasn't arrived yet is lost.
   void cut() {
     sent_.clear();
     session_.run_for(kSecond);
@@ -174,7 +173,7 @@ class Flasher : public SerialPeer {
   Nanoseconds next_ = 0;
 };
 
-// A board that its boot ROM was told to start over the console's own serial port.
+// A board that was started over the console's serial port.
 BoardOptions started_by_host() {
   constexpr uint32_t kFromSerialPort = 0x5200;
   return {.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, kFromSerialPort}}};
@@ -190,7 +189,7 @@ struct SerialProgramming : testing::Test {
   Flasher host{session};
 };
 
-TEST_F(SerialProgramming, FillsAnEmptyBoard) {
+TEST_F(SerialProgramming, ProgramsAnEmptyBoard) {
   EXPECT_EQ(host.ask(Flasher::kGet), std::string("\x40\x00\x01\x02\x03\x11\x12\x21\x31", 9));
   EXPECT_EQ(host.command(Flasher::kGetVersion), kAck);
   EXPECT_EQ(host.receive(2), "\x03\x79");
@@ -198,7 +197,7 @@ TEST_F(SerialProgramming, FillsAnEmptyBoard) {
   host.program(product());
   const std::string &image = product().images.at(0x06);
   EXPECT_EQ(host.read_partition(0x06, 512, 100), image.substr(512, 100));
-  EXPECT_EQ(host.read_partition(0x06, 612, 256), image.substr(612, 256)) << "goes on";
+  EXPECT_EQ(host.read_partition(0x06, 612, 256), image.substr(612, 256)) << "continues where the last read ended";
   EXPECT_EQ(host.read_partition(0x05, 0, 100), product().images.at(0x05).substr(0, 100));
   constexpr uint32_t kSize = 512 << 10;
   EXPECT_EQ(host.read_partition(0x06, kSize - 512, 256).size(), 256u);
@@ -209,7 +208,7 @@ TEST_F(SerialProgramming, FillsAnEmptyBoard) {
   expect_programmed(emmc);
 }
 
-// Also on a board that otherwise runs only signed ones.
+// The host's script also runs on a board that otherwise runs only signed scripts.
 TEST(SerialProgrammingOfASecuredBoard, RunsTheScriptOfTheHost) {
   BoardOptions options = started_by_host();
   options.tree =
@@ -224,7 +223,7 @@ TEST(SerialProgrammingOfASecuredBoard, RunsTheScriptOfTheHost) {
   EXPECT_EQ(session.word(0xa0000000), 0x12345678u);
 }
 
-TEST_F(SerialProgramming, GoesOnAfterABrokenConnection) {
+TEST_F(SerialProgramming, ContinuesAfterABrokenConnection) {
   const std::string &layout = product().layout, &image = product().images.at(0x04);
   auto half_a_packet = [&](uint32_t number, std::string_view data) {
     ASSERT_EQ(host.command(Flasher::kDownload), kAck);
@@ -241,17 +240,17 @@ TEST_F(SerialProgramming, GoesOnAfterABrokenConnection) {
   ASSERT_EQ(host.download(layout), kAck);
   ASSERT_EQ(host.start(), kAck);
 
-  EXPECT_EQ(host.read_partition(0x04, 0, 100).size(), 100u) << "a look at what was there";
+  EXPECT_EQ(host.read_partition(0x04, 0, 100).size(), 100u) << "the old contents can be read";
   ASSERT_EQ(host.packet(0, Flasher::framed(image.substr(0, 256))), kAck);
   ASSERT_EQ(host.packet(1, Flasher::framed(image.substr(256, 256))), kAck);
   half_a_packet(2, image.substr(512));
-  EXPECT_EQ(host.packet(0, Flasher::framed(image.substr(0, 256))), kAck);  // its answer gets lost
+  EXPECT_EQ(host.packet(0, Flasher::framed(image.substr(0, 256))), kAck);  // repeated below, as if its answer were lost
   host.send_images(product());
   host.finish();
   expect_programmed(emmc);
 }
 
-TEST_F(SerialProgramming, RefusesWhatIsDamaged) {
+TEST_F(SerialProgramming, RejectsDamagedAndUnexpectedPackets) {
   host.send("\x55");
   EXPECT_EQ(host.answer(), kNack);
   host.send("\x03\x03");
@@ -262,7 +261,7 @@ TEST_F(SerialProgramming, RefusesWhatIsDamaged) {
   EXPECT_EQ(host.packet(0, wrong), kNack);
   EXPECT_EQ(host.packet(0, Flasher::framed(layout.substr(0, 256))), kAck);
   EXPECT_EQ(host.packet(1, Flasher::framed("a byte less").erase(3, 1)), kNack);
-  EXPECT_EQ(host.packet(2, Flasher::framed("more")), kNack) << "one is missing";
+  EXPECT_EQ(host.packet(2, Flasher::framed("more")), kNack) << "packet 1 is missing";
   EXPECT_EQ(host.packet(0x77000000, "x"), kNack) << "no such operation";
   EXPECT_EQ(host.command(Flasher::kReadMemory), kAck);
   host.send(Flasher::word(0x10));
@@ -276,8 +275,8 @@ TEST_F(SerialProgramming, RefusesWhatIsDamaged) {
   EXPECT_EQ(session.resets(), 1u);
 }
 
-// Through the secure OS, and past it where there is none.
-TEST(ProgrammingFuses, AreBurntWhenAllHaveCome) {
+// With the secure OS, and without it.
+TEST(ProgrammingFuses, BurnsFusesOnlyAfterACompleteTransfer) {
   for (bool secure_os : {true, false}) {
     SCOPED_TRACE(secure_os);
     BoardOptions options = started_by_host();
@@ -301,12 +300,12 @@ TEST(ProgrammingFuses, AreBurntWhenAllHaveCome) {
     EXPECT_EQ(host.start(0xf2), kAck);
     EXPECT_EQ(fuses.read_fuse(kWord), 0x01020304u);
     EXPECT_EQ(host.phase().number, 0);
-    EXPECT_EQ(host.start(0xf2), kAbort) << "no image has come since";
+    EXPECT_EQ(host.start(0xf2), kAbort) << "there was no new image";
     EXPECT_EQ(host.phase().message, "start OTP without data");
   }
 }
 
-TEST(ProgrammingFuses, OfAClosedDeviceAreNobodysBusiness) {
+TEST(ProgrammingFuses, FailsOnAClosedDevice) {
   constexpr uint32_t kLifeCycle = 18, kOther = 300;
   for (bool writes : {false, true}) {
     SCOPED_TRACE(writes);
@@ -366,7 +365,7 @@ TEST(ProgrammingLayouts, AreCheckedAgainstTheBoard) {
     EXPECT_EQ(phase.number, 0xff);
     EXPECT_EQ(phase.message, message);
     host.receive(100);
-    EXPECT_EQ(session.resets(), 1u) << "the host has read it";
+    EXPECT_EQ(session.resets(), 1u) << "the board resets after the host has read the message";
   }
 }
 

@@ -1,4 +1,4 @@
-// The programming service at the USB port, in the hands of a host tool.
+// The programming service on the USB port, used by a host tool.
 #include "simboard/media/cards/sd_card.h"
 #include "simboard/soc/system/tamp.h"
 #include "tests/board/flash/ubi_image.h"
@@ -13,7 +13,7 @@ using namespace std::string_literals;
 struct UsbProgramming : testing::Test, DfuHost {
   explicit UsbProgramming(BoardOptions options = {}) : DfuHost(std::move(options)) {
     session.board().emmc_slot().insert(emmc);
-    session.run_ok("mmc dev 1 1");  // what is selected doesn't matter
+    session.run_ok("mmc dev 1 1");  // the service must not depend on the selected area
     session.type("vexaprog usb 0\r");
   }
 
@@ -23,7 +23,8 @@ struct UsbProgramming : testing::Test, DfuHost {
     return text;
   }
 
-  // Alternates are found by their names: "@name/0xPHASE/size".
+  // Returns the number of a phase's alternate setting, or -1. Each setting's name contains its phase:
+  // "@name/0xPHASE/size".
   int alternate(int phase) {
     constexpr uint8_t kInterface = 4;
     const std::string all = host.control(0x80, 6, 0x200, 0, 4096).text();
@@ -48,7 +49,7 @@ struct UsbProgramming : testing::Test, DfuHost {
   }
   int phase() { return uint8_t(state_of_service().at(0)); }
 
-  // The board prepares its media between the first visit and the second.
+  // After this, the host detaches, the board prepares its media, and the host connects for the second time.
   void send_layout(const std::string &layout) {
     ASSERT_TRUE(host.enumerate()) << session.transcript();
     EXPECT_EQ(state_of_service(), std::string("\0\0\0\x80\x89\0\0\0\0\0", 10));
@@ -57,17 +58,18 @@ struct UsbProgramming : testing::Test, DfuHost {
   }
   void leave() {
     EXPECT_TRUE(tell(kDetach).done());
-    // After a number of rounds that is nothing to a real board, but here each may take as long as a wait.
+    // The board leaves after a fixed number of loop iterations. They take a real board no time, but the simulated clock
+    // may skip several milliseconds in each one.
     for (int i = 0; i < 6000 && host.has_device(); i++) session.run_for(100 * simboard::kMillisecond);
   }
 
   std::shared_ptr<simboard::Emmc> emmc = blank_emmc();
 };
 
-TEST_F(UsbProgramming, FillsAnEmptyBoard) {
+TEST_F(UsbProgramming, ProgramsAnEmptyBoard) {
   send_layout(product().layout);
   constexpr uint8_t kProduct = 2;
-  EXPECT_TRUE(string(kProduct).ends_with(',')) << "cut: " << string(kProduct);
+  EXPECT_TRUE(string(kProduct).ends_with(',')) << "truncated: " << string(kProduct);
   EXPECT_EQ(state_of_service().at(9), 1);
   leave();
   ASSERT_TRUE(host.enumerate(60 * kSecond)) << session.transcript();
@@ -76,7 +78,7 @@ TEST_F(UsbProgramming, FillsAnEmptyBoard) {
     ASSERT_EQ(phase(), number);
     use(number);
     if (number == 6) {
-      // The cable is pulled in the midst of it.
+      // The cable is unplugged during the download.
       ASSERT_TRUE(tell(kDownload, 0, image.substr(0, kBlock)).done());
       EXPECT_EQ(status(), (Status{0, kDownloadIdle}));
       host.unplug();
@@ -96,8 +98,8 @@ TEST_F(UsbProgramming, FillsAnEmptyBoard) {
   expect_programmed(emmc);
 }
 
-// A phase has no medium before the second visit.
-TEST_F(UsbProgramming, NothingCanBeChosenTooEarly) {
+// Phases have no medium before the host connects for the second time.
+TEST_F(UsbProgramming, PhasesCanBeSelectedOnlyAfterReconnecting) {
   send_layout(product().layout);
   use(kCommands);
   EXPECT_EQ(download("\x04\0\0\0\0"s), (Status{0x0e, kError}));
@@ -126,7 +128,7 @@ TEST_F(UsbProgramming, StartsAKernelFromMemory) {
 struct OnEveryMedium : UsbProgramming {
   OnEveryMedium() : UsbProgramming({.hyperflash = true, .spi_nand = true, .spi_nor = true, .nand = true}) {}
 
-  // An image for the boot ROM, which looks for copies of it.
+  // Returns an image for the boot ROM, which looks for several copies of it.
   static std::string boot_image() {
     std::string header = "VXA2", payload = pattern(200'000, 7);
     header.resize(256);
@@ -143,7 +145,7 @@ struct OnEveryMedium : UsbProgramming {
   }
 };
 
-TEST_F(OnEveryMedium, ArrivesWhatBelongsThere) {
+TEST_F(OnEveryMedium, ImagesArriveIntact) {
   auto card = std::make_shared<simboard::SdCard>(simboard::Image(16 << 20));
   session.board().sd_slot().insert(card);
   send_layout(
@@ -167,7 +169,7 @@ TEST_F(OnEveryMedium, ArrivesWhatBelongsThere) {
   session.expect("Download done");
   session.expect(Session::kPrompt);
 
-  constexpr uint32_t kCopy = 0x40000;  // whole blocks
+  constexpr uint32_t kCopy = 0x40000;  // copies start at block boundaries
   for (uint32_t offset : {0u, kCopy}) EXPECT_TRUE(on_flash("nand0", offset, images.at(4).size()) == images.at(4));
   EXPECT_TRUE(on_flash("nor1", 0, images.at(6).size()) == images.at(6));
   EXPECT_TRUE(on_flash("spi-nand0", 0, images.at(7).size()) == images.at(7));
@@ -186,8 +188,8 @@ TEST_F(OnEveryMedium, AMissingCopyIsAnError) {
   EXPECT_TRUE(state_of_service().ends_with("copy of fsbl failed")) << state_of_service();
 }
 
-// More devices than these don't fit into a layout.
-TEST_F(OnEveryMedium, ArrivesOnHyperFlash) {
+// A separate test, because a layout can't have more devices than the one above.
+TEST_F(OnEveryMedium, ImagesForHyperFlashArriveIntact) {
   send_layout("P\t0x04\tchip\tRawImage\tnor0\t0\n");
   leave();
   ASSERT_TRUE(host.enumerate(60 * kSecond)) << session.transcript();
@@ -200,13 +202,13 @@ TEST_F(OnEveryMedium, ArrivesOnHyperFlash) {
   EXPECT_TRUE(on_flash("nor0", 0, image.size()) == image);
 }
 
-// Its settings lie in UBI, which is attached from the start.
-struct OfABoardThatStartedFromNand : UsbProgramming {
-  OfABoardThatStartedFromNand()
+// The board's settings are in UBI, which is therefore attached from the start.
+struct UsbProgrammingOfNandBoard : UsbProgramming {
+  UsbProgrammingOfNandBoard()
       : UsbProgramming({.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, 0x3100}}, .nand = true}) {}
 };
 
-TEST_F(OfABoardThatStartedFromNand, TheNewSystemStaysWhole) {
+TEST_F(UsbProgrammingOfNandBoard, SavingSettingsKeepsTheNewSystemIntact) {
   send_layout("-\t0x04\tboot\tBinary\tnand0\t0\nP\t0x20\tUBI\tSystem\tnand0\t4194304\n");
   leave();
   ASSERT_TRUE(host.enumerate(60 * kSecond)) << session.transcript();
@@ -224,7 +226,7 @@ TEST_F(OfABoardThatStartedFromNand, TheNewSystemStaysWhole) {
   EXPECT_TRUE(std::ranges::equal(session.memory(0x98000000, kernel.size()), std::as_bytes(std::span(kernel))));
 }
 
-TEST_F(UsbProgramming, TellsWhatIsWrongAndResets) {
+TEST_F(UsbProgramming, ReportsAMissingMediumAndResets) {
   send_layout("P\t1\ta\tBinary\tmmc0\t1048576\n");
   leave();
   ASSERT_TRUE(host.enumerate());
@@ -233,7 +235,7 @@ TEST_F(UsbProgramming, TellsWhatIsWrongAndResets) {
   EXPECT_EQ(session.run_to_end(), Session::End::kReset);
 }
 
-TEST_F(UsbProgramming, TellsWhatIsWrongWithTheTextAndResets) {
+TEST_F(UsbProgramming, ReportsAnInvalidLayoutAndResets) {
   send_layout("P\t1\ta\n");
   EXPECT_EQ(state_of_service().substr(9), "Layout line 1: no enought column");
   leave();

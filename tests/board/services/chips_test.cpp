@@ -1,4 +1,4 @@
-// Small chips and blocks of the board: EEPROMs on I2C, random numbers, the clock on the wall, LEDs and buttons.
+// Small chips and blocks of the board: EEPROMs on I2C, random numbers, the real-time clock, LEDs and buttons.
 #include "tests/board/session.h"
 
 namespace tarn {
@@ -26,7 +26,7 @@ TEST(I2cBusTest, EepromsKeepWhatIsWritten) {
             "Setting bus speed to 1000001 Hz\nFailure changing bus speed (-22)\n");
 }
 
-TEST(I2cBusTest, DisturbancesAreReported) {
+TEST(I2cBusTest, BusErrorsAreReported) {
   Session session = Session::booted();
   session.run_ok("i2c dev 0");
   I2c &bus = session.board().i2c(1);
@@ -44,8 +44,8 @@ TEST(I2cBusTest, DisturbancesAreReported) {
   EXPECT_EQ(session.run_command("i2c md 57 0 1"), "0000: ff    .\n");
 }
 
-// A chip that was interrupted in a read lets go of the data line when it has been clocked through.
-TEST(I2cBusTest, AStuckChipIsClockedThrough) {
+// A chip that was interrupted while it was read holds the data line until it has got enough clock pulses.
+TEST(I2cBusTest, AStuckChipIsFreedByClockPulses) {
   const std::string lines = "&{/soc@0/pinctrl@44240000/gpio@44250000}";
   Session session({.tree = board_tree_with("soc@0 { pinctrl@44240000 { bus_lines: i2c2-gpio {};"
                                            "bus_pins: i2c2-0 { pins { pinmux = <0x150a 0x140a>; }; }; };"
@@ -83,7 +83,7 @@ TEST(RandomNumberTest, SurvivesSeedErrors) {
   EXPECT_NE(session.run_command("rng 0 8").find("Reading RNG failed\n"), std::string::npos);
 }
 
-TEST(ClockTest, RunsOnThroughTheWeekend) {
+TEST(ClockTest, TheWeekdayChangesAtMidnight) {
   Session session = Session::booted();
   EXPECT_EQ(session.run_ok("date 122623592026.55"), "Date: 2026-12-26 (Saturday)    Time: 23:59:55\n");
   session.run_ok("sleep 10");
@@ -93,10 +93,10 @@ TEST(ClockTest, RunsOnThroughTheWeekend) {
   EXPECT_EQ(session.run_ok("date").substr(0, 25), "Date: 2026-12-28 (Monday)");
 }
 
-TEST(LedsAndButtonsTest, HangOnTheirLines) {
+TEST(LedsAndButtonsTest, UseTheirGpioLines) {
   Session session = Session::booted();
   Board &board = session.board();
-  EXPECT_TRUE(board.gpio('J').level(7));  // the loader runs
+  EXPECT_TRUE(board.gpio('J').level(7));  // the boot LED is on
   session.run_ok("led led-blue t");
   EXPECT_FALSE(board.gpio('J').level(7));
   session.run_ok("led led-blue blink");
@@ -108,7 +108,7 @@ TEST(LedsAndButtonsTest, HangOnTheirLines) {
   EXPECT_EQ(session.run_command("if button User-1; then echo pressed; fi"), "on\npressed\n");
 }
 
-TEST(LedsAndButtonsTest, AHeldButtonAsksForADownload) {
+TEST(LedsAndButtonsTest, AButtonHeldAtStartUpStartsDownloadMode) {
   Session session({}, [](Board &board) { board.gpio('D').drive(2, false); });
   session.expect("VEXAProgrammer key pressed, entering download mode...");
 }

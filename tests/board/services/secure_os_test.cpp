@@ -27,7 +27,7 @@ TEST(SecureOsTest, GivesTheSameFusesAsTheFirmware) {
   EXPECT_NE(by_firmware.run_command("fuse prog -y 0 70 1").find("ERROR\n"), std::string::npos);
 }
 
-TEST(SecureOsTest, GetsWhatItAsksFor) {
+TEST(SecureOsTest, RequestsOfTheSecureOsAreAnswered) {
   Session session = Session::booted();
   session.run_ok("i2c dev 0");
   session.run_ok("i2c mw 57 10 a5 4");
@@ -66,7 +66,7 @@ TEST(SecureOsTest, RandomNumbersComeInPieces) {
   EXPECT_EQ(session.board().secure_os->open_sessions(), 0u);
 }
 
-TEST(SecureOsTest, OtherOnesAreNotUsed) {
+TEST(SecureOsTest, AnIncompatibleOrMissingSecureOsIsNotUsed) {
   const struct {
     std::function<void(simboard::SecureOs &)> change;
     const char *message;
@@ -119,7 +119,7 @@ TEST(SecureOsTest, RunsTheCoprocessor) {
   EXPECT_FALSE(processor.running());
   session.run_ok("rproc start 0");
   EXPECT_TRUE(processor.running());
-  // For the operating system.
+  // These registers tell the operating system about the coprocessor.
   EXPECT_EQ(session.run_ok("md 460101c8 2").substr(0, 27), "460101c8: 84000400 00000010");
   EXPECT_EQ(session.run_command("rproc is_running 0"), "Operation Failed with error (-95)\n");
   session.run_ok("rproc stop 0");

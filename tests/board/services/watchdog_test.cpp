@@ -1,4 +1,4 @@
-// Watchdogs: one that is served never bites, whatever the loader is busy with.
+// Watchdogs: the loader services them whatever it is doing.
 #include "tests/board/patient_watchdog.h"
 #include "tests/board/session.h"
 
@@ -38,7 +38,7 @@ TEST(WatchdogTest, IsServedDuringLongCommands) {
   EXPECT_GT(watchdog->longest_wait, 0u);
 }
 
-// The SoC's own, which cannot be stopped again.
+// The SoC's own watchdog, which can't be stopped once it runs.
 TEST(WatchdogTest, ResetsABoardThatHangs) {
   Session session({.tree = board_tree_with("soc@0 { bus@42080000 { watchdog@44010000 { q-tarn,autostart; }; }; };")});
   session.boot_to_prompt();
@@ -48,14 +48,14 @@ TEST(WatchdogTest, ResetsABoardThatHangs) {
   session.run_ok("sleep 100", 200 * kSecond);
   EXPECT_EQ(session.resets(), 0u);
 
-  const uint32_t program[] = {0xd53be020, 0x17ffffff};  // looks at the time, and does it again
+  const uint32_t program[] = {0xd53be020, 0x17ffffff};  // reads the time in an endless loop
   session.write_memory(0x90000000, std::as_bytes(std::span(program)));
   session.type("go 90000000\r");
   EXPECT_EQ(session.run_to_end(31 * kSecond), Session::End::kStillRunning);
   EXPECT_EQ(session.run_to_end(5 * kSecond), Session::End::kReset);
 }
 
-TEST(WatchdogTest, OneThatRunsAlreadyIsServed) {
+TEST(WatchdogTest, AWatchdogThatIsAlreadyRunningIsServiced) {
   Session session({.presets = {{0x44010000, 0xcccc}}});  // started by an earlier boot stage
   session.boot_to_prompt();
   session.run_for(100 * kSecond);

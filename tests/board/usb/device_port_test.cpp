@@ -1,4 +1,4 @@
-// The board as a device at a computer, on the controller of the simulated board.
+// The board as a USB device of a computer, on the simulated controller.
 #include "simboard/media/cards/sd_card.h"
 #include "tests/board/usb/usb_host.h"
 
@@ -26,7 +26,7 @@ struct DevicePort : testing::Test {
   UsbHost host{session};
 };
 
-TEST_F(DevicePort, IsADisk) {
+TEST_F(DevicePort, UmsOffersACardAsADisk) {
   session.type("ums 0 mmc 0\r");
   ASSERT_TRUE(host.enumerate()) << session.transcript();
   EXPECT_EQ(host.control(0x80, 6, 0x100, 0, 64).data.size(), 18u);
@@ -37,7 +37,7 @@ TEST_F(DevicePort, IsADisk) {
   EXPECT_EQ(blocks.size(), 8192u);
   EXPECT_TRUE(blocks.starts_with("first block")) << blocks.substr(0, 11);
   EXPECT_EQ(host.in(13).text(), "USBS\1\0\0\0\0\0\0\0\0"s);
-  // What some systems ask first: 8192 blocks of 512 bytes.
+  // Some systems ask for the capacity with this command first. The answer is 8192 blocks of 512 bytes.
   host.sleep();
   ASSERT_TRUE(host.out(command_block(2, 12, true, "\x23\0\0\0\0\0\0\0\x0c\0"s)).done());
   host.sleep();
@@ -48,8 +48,8 @@ TEST_F(DevicePort, IsADisk) {
   EXPECT_FALSE(host.has_device());
 }
 
-// The computer gives up a write and begins anew. It must not get the answer to what it has given up.
-TEST_F(DevicePort, AResetInTheMidstOfAWriteIsNotForgotten) {
+// The computer cancels a write and starts over. It must not get the answer to the cancelled command.
+TEST_F(DevicePort, AWriteCancelledByAResetGetsNoAnswer) {
   using namespace std::string_literals;
   constexpr uint32_t kSize = 0x400 * 512;  // in several pieces
   session.type("ums 0 mmc 0\r");

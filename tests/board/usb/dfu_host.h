@@ -5,7 +5,7 @@
 
 namespace tarn {
 
-// Bytes without a pattern that a loader could get right by chance.
+// Returns pseudo-random bytes, which can't be right by chance.
 inline std::string pattern(size_t size, unsigned seed) {
   std::string data(size, '\0');
   for (char &byte : data) byte = char((seed = seed * 1103515245 + 12345) >> 16);
@@ -37,7 +37,8 @@ struct DfuHost {
     return answer.size() == 6 ? Status{int(answer[0]), int(answer[4])} : Status{};
   }
 
-  // As a host tool does it: block after block, then none, and patience until it is on the medium.
+  // Downloads data as a host tool does: block after block, then an empty one, then it waits until the data is on the
+  // medium.
   Status download(const std::string &data, uint16_t block_size = kBlock) {
     uint16_t number = 0;
     for (size_t at = 0; at < data.size(); at += block_size) {

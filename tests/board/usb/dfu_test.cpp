@@ -1,4 +1,4 @@
-// Firmware download, spoken by a computer that knows the protocol's rules and breaks them.
+// Firmware download by DFU, with a computer that knows the protocol's rules and breaks some of them.
 #include <filesystem>
 
 #include "simboard/media/cards/emmc.h"
@@ -25,7 +25,7 @@ struct Dfu : testing::Test, DfuHost {
   }
 };
 
-TEST_F(Dfu, EveryMediumTakesAndGives) {
+TEST_F(Dfu, DownloadsAndUploadsWorkOnEveryMedium) {
   auto card = std::make_shared<SdCard>(Image(32 << 20));
   session.board().sd_slot().insert(card);
   session.run_ok("setenv mtdids nand0=nand0; setenv mtdparts 'mtdparts=nand0:1m(first),1m(second)'");
@@ -63,7 +63,7 @@ TEST_F(Dfu, EveryMediumTakesAndGives) {
   EXPECT_EQ(download("burn"), (Status{0x0e, kError}));
 }
 
-// Somebody looked at a boot area of the eMMC last. Plain blocks are there, partitions are not.
+// A boot area of the eMMC was selected last. Plain blocks are in that area, partitions in the user area.
 TEST_F(Dfu, PartitionsAreFoundWhateverAreaIsSelected) {
   auto card = std::make_shared<Emmc>(Image(64 << 20));
   session.board().emmc_slot().insert(card);
@@ -86,9 +86,9 @@ TEST_F(Dfu, PartitionsAreFoundWhateverAreaIsSelected) {
   EXPECT_TRUE(begins(0, Emmc::kBoot2, pattern(4096, 2)));
 }
 
-// Scripts choose the area with one command and download with a later one. What the loader reads for itself in between
-// must not lead the data elsewhere.
-TEST_F(Dfu, PlainBlocksGoToTheAreaThatWasNamedLast) {
+// Scripts select the area with one command and download with a later one. If the loader itself reads from the card in
+// between, the data must still go to the selected area.
+TEST_F(Dfu, RawBlocksAreWrittenToTheLastSelectedArea) {
   struct {
     const char *commands;
     size_t area;
@@ -126,7 +126,7 @@ TEST_F(Dfu, PlainBlocksGoToTheAreaThatWasNamedLast) {
   }
 }
 
-TEST_F(Dfu, FilesAreCompleteWhenItSaysSo) {
+TEST_F(Dfu, FilesAreCompleteWhenSuccessIsReported) {
   char name[] = "/tmp/dfuXXXXXX";
   const std::string folder = mkdtemp(name);
   output_of("cd " + folder +
@@ -135,11 +135,11 @@ TEST_F(Dfu, FilesAreCompleteWhenItSaysSo) {
             "of=card seek=2048 conv=notrunc status=none");
   auto card = std::make_shared<SdCard>(Image(folder + "/card", Image::Changes::kKeptInMemory));
   session.board().sd_slot().insert(card);
-  session.run_ok("setenv dfu_bufsiz 0x300000");  // so that a piece is cut where the gathered part is full
+  session.run_ok("setenv dfu_bufsiz 0x300000");  // one piece is split where the file's buffer of 8 MiB is full
   serve("mmc 0=kernel fat 0 10;run script 0 1;nothing skip 0 1;empty fat 0 10;missing fat 0 10");
-  const std::string kernel = pattern(9 << 20, 3);  // longer than what is gathered
+  const std::string kernel = pattern(9 << 20, 3);  // longer than that buffer
   EXPECT_EQ(download(kernel), (Status{0, kIdle}));
-  card->image().save_as(folder + "/now");  // at this very moment
+  card->image().save_as(folder + "/now");  // without waiting
   output_of("cd " + folder + " && mcopy -n -i now@@1M ::/kernel got");
   Image got(folder + "/got", Image::Changes::kKeptInMemory);
   Bytes stored(kernel.size());
@@ -147,7 +147,7 @@ TEST_F(Dfu, FilesAreCompleteWhenItSaysSo) {
   EXPECT_TRUE(std::ranges::equal(stored, std::as_bytes(std::span(kernel))));
   EXPECT_EQ(upload(), kernel);
   refuse_a_write(*card);
-  EXPECT_EQ(download(kernel), (Status{0x0e, kError})) << "the gathered part is missing";
+  EXPECT_EQ(download(kernel), (Status{0x0e, kError})) << "the buffered part is missing";
   EXPECT_TRUE(tell(kClearStatus).done());
   select(3);
   EXPECT_EQ(upload(), "");
@@ -167,7 +167,7 @@ TEST_F(Dfu, FilesAreCompleteWhenItSaysSo) {
   EXPECT_NE(download(kernel.substr(0, 5000)), (Status{0, kIdle})) << "its only part is missing";
 }
 
-// Its commands may want the port, or a list of their own.
+// The script's commands may use the port themselves, or set a list of their own.
 TEST_F(Dfu, AScriptMayRunAnyCommand) {
   session.board().sd_slot().insert(std::make_shared<SdCard>(Image(32 << 20)));
   serve("mmc 0=run script 0 1;area raw 0x100 0x8");
@@ -188,7 +188,7 @@ TEST_F(Dfu, AScriptMayRunAnyCommand) {
   session.expect(Session::kPrompt);
   EXPECT_EQ(session.run_command("echo $whole $size"), std::string(5000, 'x') + " 1234\n");
 
-  // The host learns that a system doesn't start; one that does gets a controller at rest.
+  // If a system doesn't start, the host gets an error. If it starts, the controller must have been stopped.
   session.write_memory(0x90000000, simboard::read_file(GUEST_PROGRAMS "/kernel.bin"));
   serve("mmc 0=run script 0 1");
   EXPECT_EQ(
@@ -201,7 +201,7 @@ TEST_F(Dfu, AScriptMayRunAnyCommand) {
   EXPECT_EQ(session.run_to_end(), Session::End::kPowerOff) << session.transcript();
 }
 
-TEST_F(Dfu, WhatIsBrokenOffBeginsAnew) {
+TEST_F(Dfu, AbortedTransfersStartOver) {
   serve("ram 0=one ram 90000000 10000;two ram 91000000 10000");
   const std::string image = pattern(20000, 4);
   ASSERT_TRUE(tell(kDownload, 0, image.substr(0, kBlock)).done());
@@ -212,14 +212,14 @@ TEST_F(Dfu, WhatIsBrokenOffBeginsAnew) {
   EXPECT_TRUE(tell(kAbort).done());
   EXPECT_EQ(upload().substr(0, image.size()), image);
 
-  // Half of a download for the one must not get into the other.
+  // An incomplete download must not get into the alternate that is selected next.
   ASSERT_TRUE(tell(kDownload, 0, image.substr(0, kBlock)).done());
   select(1);
   EXPECT_EQ(download(pattern(5000, 5)), (Status{0, kIdle}));
   EXPECT_EQ(upload().substr(0, 5000), pattern(5000, 5));
 }
 
-TEST_F(Dfu, RulesAreKept) {
+TEST_F(Dfu, InvalidRequestsAreRejected) {
   serve("ram 0=one ram 90000000 10000");
   EXPECT_EQ(host.control(0x81, 6, 0x2100, 0, 4).data.size(), 4u);
   EXPECT_EQ(host.control(1, 11, 7, 0).result, UsbHost::Result::kStalled) << "there is no such alternate";
@@ -271,13 +271,13 @@ TEST(DfuToHyperFlash, LeavesProtectionAsItWas) {
   board.session.run_ok("cp.b 60000000 60000000 1; cp.b 60002000 60002000 1");
 }
 
-TEST(DfuToSpiFlash, FindsAMemoryThatNobodyAskedForYet) {
+TEST(DfuToSpiFlash, FindsAFlashThatWasNotProbedYet) {
   Session session = Session::booted({.spi_nor = true});
   std::string list = session.run_ok("setenv dfu_alt_info 'mtd nor1=all raw 0 100000'; dfu 0 list");
   EXPECT_NE(list.find("dev: MTD alt: 0 name: all layout: RAW_ADDR"), std::string::npos) << list;
 }
 
-TEST_F(Dfu, TheBoardOffersAllItHas) {
+TEST_F(Dfu, AllMediaAreOfferedByDefault) {
   char name[] = "/tmp/dfuXXXXXX";
   const std::string folder = mkdtemp(name);
   output_of("cd " + folder +

@@ -1,4 +1,4 @@
-// The board as a USB device, down to its controller: whatever the computer does, the board stays in command.
+// The board as a USB device, including its controller: it must keep working, whatever the computer does.
 #include <random>
 
 #include "simboard/media/cards/emmc.h"
@@ -40,7 +40,7 @@ TEST_F(Gadget, StandardRequests) {
     const char *answer;  // null: stalled
   };
   const Case cases[] = {
-      {kIn, kGetStatus, 0, 0, 2, "\x01"},                    // powers itself
+      {kIn, kGetStatus, 0, 0, 2, "\x01"},                    // self-powered
       {kIn | 1, kGetStatus, 0, 0, 2, "\0"},                  //
       {kIn | kToEndpoint, kGetStatus, 0, 0x81, 2, "\0"},     //
       {kIn | kToEndpoint, kGetStatus, 0, 0x83, 2, nullptr},  // not in use
@@ -66,9 +66,11 @@ TEST_F(Gadget, StandardRequests) {
       EXPECT_EQ(reply.text(), std::string(c.answer, 1) + '\0');
     }
   }
-  EXPECT_TRUE(host.control(0, 48, 0, 0, 6, "\1\2\3\0\4\0"s).done()) << "arrives by way of another buffer";
-  EXPECT_EQ(host.control(1, kGetStatus, 0, 0, 79, std::string(79, 0)).result, Result::kStalled) << "more than it takes";
-  EXPECT_EQ(host.control(0, kSetConfiguration, 1, 0, 5, "12345").result, Result::kStalled) << "there should be none";
+  EXPECT_TRUE(host.control(0, 48, 0, 0, 6, "\1\2\3\0\4\0"s).done()) << "exit latencies of six bytes are valid";
+  EXPECT_EQ(host.control(1, kGetStatus, 0, 0, 79, std::string(79, 0)).result, Result::kStalled)
+      << "too long for the buffer";
+  EXPECT_EQ(host.control(0, kSetConfiguration, 1, 0, 5, "12345").result, Result::kStalled)
+      << "this request has no data";
   EXPECT_EQ(say("getvar:version"), "OKAY0.4");
   EXPECT_TRUE(host.control(0, kSetConfiguration, 0, 0).done());
   EXPECT_EQ(host.control(0, kSetAddress, 128, 0).result, Result::kStalled);
@@ -77,7 +79,7 @@ TEST_F(Gadget, StandardRequests) {
   interrupt();
 }
 
-// The boot ROM reads the loader from there, so what a host sends must arrive whole, and nowhere else.
+// The boot ROM reads the loader from the boot areas, so data must be written there completely, and nowhere else.
 TEST_F(Gadget, FlashesTheBootAreasOfAnEmmc) {
   using simboard::Emmc;
   constexpr size_t kUser = 64 << 20;
@@ -133,8 +135,8 @@ TEST_F(Gadget, FlashesTheBootAreasOfAnEmmc) {
   interrupt();
 }
 
-// An answer that ends exactly with a packet needs an empty one behind it, unless the computer asked for no more.
-TEST_F(Gadget, AnswersOfWholePackets) {
+// An answer that fills its last packet must be followed by an empty packet, unless it has the requested length.
+TEST_F(Gadget, FullLastPacketsAreFollowedByAnEmptyOne) {
   session.run_ok("env set -f serial# 1234567890123456789012345678901");
   start("fastboot usb 0");
   for (uint16_t length : {8, 63, 64, 65, 255})
@@ -159,7 +161,7 @@ TEST_F(Gadget, DownloadsReachMemory) {
   EXPECT_FALSE(host.has_device());
 }
 
-TEST_F(Gadget, StartsASystemWithTheControllerAtRest) {
+TEST_F(Gadget, StopsTheControllerBeforeBooting) {
   session.run_ok("setenv fastboot_bootcmd 'echo started'");
   start("fastboot usb 0");
   EXPECT_EQ(say("boot"), "OKAY");
@@ -172,8 +174,8 @@ TEST_F(Gadget, StartsASystemWithTheControllerAtRest) {
   EXPECT_EQ(session.run_to_end(), Session::End::kReset);
 }
 
-// The cable, the user and the computer's own resets may come at any moment.
-TEST_F(Gadget, InterruptedAnywhere) {
+// An unplugged cable, a bus reset or Ctrl-C may interrupt a transfer at any moment.
+TEST_F(Gadget, TransfersCanBeInterruptedAtAnyTime) {
   for (int when = 0; when < 24; when++) {
     SCOPED_TRACE(when);
     start("fastboot usb 0");
@@ -198,8 +200,8 @@ TEST_F(Gadget, InterruptedAnywhere) {
   }
 }
 
-// A computer may lose interest in a control transfer, or all memory of it, before the data have moved.
-TEST_F(Gadget, ControlTransfersAreGivenUpAnywhere) {
+// A computer may cancel a control transfer, or reset the bus, before the data has been transferred.
+TEST_F(Gadget, ControlTransfersCanBeCancelledAtAnyTime) {
   constexpr uint8_t kDfuDownload = 1;
   session.run_ok("setenv dfu_alt_info 'ram 0=memory ram 90000000 1000000'");
   start("dfu 0");
@@ -228,7 +230,7 @@ TEST_F(Gadget, HostileRequests) {
     start(command);
     for (int i = 0; i < 1000; i++) {
       uint8_t type = random() & 0xe3, request = random() % 50;
-      if (type == 0 && request == kSetFeature) continue;  // test signals end the conversation
+      if (type == 0 && request == kSetFeature) continue;  // test signals end all communication
       uint16_t length = random() % 3 ? random() % 80 : random() % 5000;
       std::string data(type & kIn ? 0 : length, char(i));
       UsbHost::Reply reply = host.control(type, request, random() % 4 ? random() % 0x400 : random(),

@@ -1,4 +1,4 @@
-// USB disks at the board's ports, behind controllers and hubs that nobody here wrote.
+// USB disks at the board's ports, on the controllers and hubs of an independent emulator.
 #include <filesystem>
 #include <fstream>
 #include <unistd.h>
@@ -13,14 +13,15 @@ using Port = simboard::UsbDisk::Port;
 
 constexpr uint64_t kTarget = 0x90000000;
 
-// The dual-role port as a host.
+// A device tree that makes the dual-role port a host.
 const Bytes &host_tree() {
   static const Bytes tree = board_tree_with(R"(soc@0 { bus@42080000 { usb@48300000 {
     dr_mode = "host"; usb@48300000 { dr_mode = "host"; }; }; }; };)");
   return tree;
 }
 
-// The same, with its controller by itself: what its wrapper gives it otherwise stands in its own node.
+// Like host_tree(), but without the wrapper around the controller: the controller's own node has the clocks and the
+// reset.
 const Bytes &bare_host_tree() {
   static const Bytes tree = board_tree_with(R"(soc@0 { bus@42080000 { usb@48300000 {
     compatible = "simple-bus"; dr_mode = "host"; usb@48300000 { dr_mode = "host";
@@ -34,7 +35,8 @@ class UsbStick : public testing::Test {
   UsbStick() { fs::create_directories(folder_); }
   ~UsbStick() override { fs::remove_all(folder_); }
 
-  // At the prompt, with one disk in a port. What is plugged in would stay for later sessions.
+  // A session at the prompt, with one disk in a port. Unplugs the disk at the end, because it would stay there for
+  // later sessions.
   struct Plugged {
     explicit Plugged(simboard::UsbDisk disk, const Bytes &dual_role_tree = host_tree())
         : session{disk.port == Port::kHost ? Session::booted() : Session::booted({.tree = dual_role_tree})} {
@@ -45,7 +47,7 @@ class UsbStick : public testing::Test {
     unsigned number;
   };
 
-  // A FAT volume behind a partition table.
+  // Returns the image of a disk with a partition table and a FAT volume.
   fs::path stick(const std::string &name, const std::string &contents = "true") {
     fs::path file = folder_ / name;
     output_of("cd " + folder_.string() + " && export PATH=$PATH:/usr/sbin && truncate -s 16M " + name +
@@ -84,7 +86,7 @@ TEST_F(UsbStick, FilesArriveAtEverySpeed) {
     Session &session = plugged.session;
     session.run_ok("usb start");
     EXPECT_NE(session.run_ok("usb tree").find("Mass Storage (" + std::string(speed)), std::string::npos);
-    // What a device refuses must not stop the conversation.
+    // The device must still work after it has rejected a request.
     EXPECT_NE(session.run_command("usb test 1 0 k").find("Error during SET_FEATURE."), std::string::npos);
     EXPECT_NE(session.run_ok("load usb 0:1 90000000 file").find("150001 bytes read"), std::string::npos);
     std::span<std::byte> loaded = session.memory(kTarget, contents.size());
@@ -99,8 +101,8 @@ TEST_F(UsbStick, FilesArriveAtEverySpeed) {
   }
 }
 
-// The controllers read RAM only.
-TEST_F(UsbStick, FlashMemoryIsCopiedToIt) {
+// The controllers can only read RAM.
+TEST_F(UsbStick, FlashMemoryCanBeWrittenToAStick) {
   const fs::path image = stick("stick");
   Session session = Session::booted({.hyperflash = true});
   std::string contents(70'000, 'x');
@@ -137,7 +139,7 @@ TEST_F(UsbStick, LargeDisksAndLargeBlocks) {
   EXPECT_EQ(end.substr(0, 15), std::string("the last block") + '\0');
 }
 
-TEST_F(UsbStick, UnpluggedInTheMiddleIsAnErrorAndNoMore) {
+TEST_F(UsbStick, UnpluggingDuringAReadCausesOnlyAnError) {
   const fs::path image = stick("stick");
   for (Port port : {Port::kHost, Port::kDualRole}) {
     Plugged plugged{{.image = image, .port = port}};
@@ -155,7 +157,7 @@ TEST_F(UsbStick, UnpluggedInTheMiddleIsAnErrorAndNoMore) {
   }
 }
 
-TEST_F(UsbStick, AFailingReadOrWriteIsAnErrorAndNoMore) {
+TEST_F(UsbStick, AFailedReadOrWriteCausesOnlyAnError) {
   const std::string contents(150'001, 'x');
   std::ofstream(folder_ / "file") << contents;
   const fs::path image = stick("stick", "mcopy -i stick@@1M file ::");
@@ -182,7 +184,7 @@ TEST_F(UsbStick, AFailingReadOrWriteIsAnErrorAndNoMore) {
   EXPECT_GT(failed, 1);
 }
 
-TEST_F(UsbStick, StartsASystemByItself) {
+TEST_F(UsbStick, StartsASystemWithoutUserInput) {
   std::ofstream(folder_ / "extlinux.conf") << "default one\nlabel one\nlinux /Image\nfdt /board.dtb\nappend root=usb\n";
   const fs::path image = stick("stick",
                                "mmd -i stick@@1M ::/extlinux && mcopy -i stick@@1M extlinux.conf ::/extlinux/ && "
@@ -200,8 +202,9 @@ TEST_F(UsbStick, StartsASystemByItself) {
   EXPECT_NE(printed_until_power_off(session).find("append: root=usb\n"), std::string::npos) << session.transcript();
 }
 
-// What starts a system stops USB, and takes the disks away from a scan that goes on.
-TEST_F(UsbStick, TheScanOutlivesASystemThatDoesNotStart) {
+// Starting a system stops USB, which removes the disks. If the system doesn't start, the scan must go on with the next
+// one.
+TEST_F(UsbStick, TheScanContinuesIfASystemFailsToStart) {
   auto bootable = [&](const std::string &name, const std::string &label) {
     std::ofstream(folder_ / (name + ".conf")) << "label one\nlinux /Image\nfdt /board.dtb\n" << label;
     return stick(name, "mmd -i " + name + "@@1M ::/extlinux && mcopy -i " + name + "@@1M " + name +
@@ -221,7 +224,8 @@ TEST_F(UsbStick, TheScanOutlivesASystemThatDoesNotStart) {
     Session &session = plugged.session;
     session.board().usb.plug_in({good});
     session.run_command(std::string("setenv boot_targets '") + targets + "'");
-    // There the secure firmware leaves no room for a ramdisk. The last label scans by itself, once.
+    // The secure firmware owns the memory that these variables allow, so there is no space for a ramdisk. The last
+    // label runs another scan, once.
     session.run_ok("setenv bootm_low 82000000; setenv bootm_mapsize 100000; setenv fdt_high 0");
     session.run_ok("setenv localcmd 'setenv localcmd echo once; setenv boot_targets mmc0; bootflow scan'");
     session.type("bootflow scan\r");
@@ -239,7 +243,7 @@ TEST_F(UsbStick, RawImagesAreLoadedWhole) {
   const Bytes expected = simboard::read_file(folder_ / "image");
   Plugged plugged{{image}};
   plugged.session.run_command("setenv boot_targets usb; bootflow scan");
-  EXPECT_NE(plugged.session.run_ok("usb dev").find("device 0"), std::string::npos) << "whoever has started USB";
+  EXPECT_NE(plugged.session.run_ok("usb dev").find("device 0"), std::string::npos) << "the scan has started USB";
   std::string output = plugged.session.run_command("usbboot 90000000 0:2");
   EXPECT_NE(output.find("Fit image detected...\n"), std::string::npos) << output;
   EXPECT_TRUE(std::ranges::equal(plugged.session.memory(kTarget, expected.size()), expected));

@@ -1,4 +1,4 @@
-// A computer that a test plugs the board's device port into, to speak to it one transfer at a time:
+// A computer at the board's device port. Tests use it one transfer at a time:
 //
 //   UsbHost host{session};
 //   session.type("ums 0 mmc 0\r");
@@ -30,18 +30,18 @@ class UsbHost {
   explicit UsbHost(Session &session, simboard::UsbSpeed fastest = simboard::UsbSpeed::kHigh);
   ~UsbHost();
 
-  // Waits for a device, gives it an address and its first configuration. False when none comes.
+  // Waits for a device, gives it an address, and selects its first configuration. Returns false if there is no device.
   bool enumerate(Nanoseconds patience = 10 * kSecond);
   bool has_device() const { return present_; }
 
-  // `length` is what the device may send; with data it goes the other way.
+  // Receives up to `length` bytes or, if there is `data`, sends it.
   Reply control(uint8_t type, uint8_t request, uint16_t value, uint16_t index, uint16_t length = 0,
                 std::string_view data = {});
-  // By the first bulk endpoints of the configuration.
+  // Transfers through the first bulk endpoints of the configuration.
   Reply in(size_t length, Nanoseconds patience = 10 * kSecond);
   Reply out(std::string_view data, Nanoseconds patience = 10 * kSecond);
 
-  // The computer lets the bus sleep for a while, whatever is under way.
+  // Suspends the bus for a while, even during a transfer.
   void sleep(Nanoseconds time = kSecond);
   void unplug() { session_.board().usb_port.plug_into(nullptr); }
   void plug_in() { session_.board().usb_port.plug_into(computer_); }

@@ -1,4 +1,4 @@
-// The numbered calls of standalone programs, over fake block devices.
+// Tests the services for standalone programs, with fake block devices.
 #include <cstring>
 #include <map>
 
@@ -49,7 +49,7 @@ TEST_F(Api, SignatureCanBeChecked) {
   EXPECT_EQ(crc32(0, &copy, sizeof(copy)), signature->checksum);
 }
 
-TEST_F(Api, UnknownCallsAreNotMade) {
+TEST_F(Api, UnknownCallsAreIgnored) {
   int result = 77;
   for (int number : {-1, 0, 20}) EXPECT_EQ(syscall(number, &result), 0);
   EXPECT_EQ(result, 77);
@@ -97,7 +97,7 @@ TEST_F(Api, EnumeratesStorageAndReportsWhatWasTransferred) {
   EXPECT_EQ(done, 0u);
   EXPECT_EQ(call(API_DEV_CLOSE, &info), 0);
 
-  // A handle of the program's own making is compared, never followed.
+  // The program's handle is only compared with those of the devices, and never dereferenced.
   device_info forged{.type = 0x82, .cookie = buffer};
   EXPECT_EQ(call(API_DEV_OPEN, &forged), API_ENODEV);
   EXPECT_EQ(call(API_DEV_WRITE, &forged, buffer, &count, &start), API_EIO);

@@ -1,4 +1,4 @@
-// What the order code of the module takes out of the device trees.
+// Tests how device trees are adapted to the module's order code, which tells what hardware is fitted.
 #include "board/vaskel/tessaro_vexor2/module_variant.h"
 
 #include <gtest/gtest.h>
@@ -54,7 +54,7 @@ class ModuleTrees : public testing::Test {
   std::vector<u64> blob_;
 };
 
-// As the order code is written, first character in the lowest byte.
+// Converts four characters of the order code to a register's value. The first one is in the lowest byte.
 u32 code(const char *text) { return u32(text[0]) | text[1] << 8 | text[2] << 16 | text[3] << 24; }
 
 TEST_F(ModuleTrees, TheFullModuleKeepsEverything) {
@@ -84,16 +84,17 @@ TEST_F(ModuleTrees, MissingHardwareDisappears) {
       EXPECT_FALSE(has(c.gone)) << c.a << c.b;
       EXPECT_TRUE(has(c.kept)) << c.a << c.b;
     }
-  EXPECT_EQ(console_output, "");  // nodes that this tree never had are no errors
+  EXPECT_EQ(console_output, "");  // nodes that are missing anyway cause no errors
 }
 
-TEST_F(ModuleTrees, OneCoreTakesAllInterrupts) {
+TEST_F(ModuleTrees, InterruptsAreReducedToASingleCore) {
   ModuleVariant single{code("1F39"), code("9999")};
   fit_loader_tree(fdt(), single);
   EXPECT_EQ(cells("/memory@80000000", "reg"), (std::vector<u32>{0, 0x80000000, 1, 0}));
   EXPECT_EQ(cells("/arm-pmu", "interrupts"), (std::vector<u32>{0, 368, 4, 0, 0, 0}));
   EXPECT_EQ(cells("/arm-pmu", "interrupt-affinity"), (std::vector<u32>{1, 0}));
-  // The property is shorter than on the largest chip; what follows it stays intact.
+  // The board's tree has four timer interrupts, this one only two. Nothing may be written beyond the end of the
+  // property.
   EXPECT_EQ(cells("/timer", "interrupts"), (std::vector<u32>{1, 13, 0x108, 1, 14, 0x108}));
 
   blob_ = compile_tree(kTree, 1000);
@@ -102,7 +103,7 @@ TEST_F(ModuleTrees, OneCoreTakesAllInterrupts) {
   EXPECT_EQ(cells("/arm-pmu", "interrupt-affinity"), (std::vector<u32>{1}));
 }
 
-TEST_F(ModuleTrees, TheOperatingSystemLearnsWhatTheCombinedPhyServes) {
+TEST_F(ModuleTrees, WithoutPcieTheCombinedPhyServesUsb) {
   fit_os_tree(fdt(), {code("7F99"), code("9390")});
   EXPECT_EQ(text(BUS "/pcie@48400000", "status"), std::string("disabled\0", 9));
   constexpr const char *kPhy = BUS "/phy@480c0000", *kUsb = BUS "/usb@48300000/usb@48300000";

@@ -1,4 +1,4 @@
-// The order in which a scan looks for systems, on boot devices that only note who asked.
+// Tests the order in which a scan looks for systems, on fake boot devices that only record each call.
 #include "boot/standard/bootflow.h"
 
 #include <functional>
@@ -17,9 +17,9 @@ namespace tarn {
 namespace {
 
 std::string steps;
-int partitions;        // of every device; its last step tells that no more come
-std::string missing;   // the step at which the medium turns out to be gone
-std::string bootable;  // the step at which something is found
+int partitions;        // the last partition's number on every device; higher numbers return -ESHUTDOWN
+std::string missing;   // the step, such as "fast/0/pxe", that finds no medium
+std::string bootable;  // the step that finds a system
 
 int note_step(udevice *dev, bootflow_iter *iter, bootflow *bflow) {
   std::string step = std::string(dev->name) + "/" + std::to_string(iter->part) + "/" + iter->method->name;
@@ -43,7 +43,7 @@ constexpr bootdev_ops kNoting = {.get_bootflow = note_step};
 DRIVER(test_bootdev_fast) = {.name = "test_bootdev_fast", .id = UCLASS_BOOTDEV, .bind = bind_fast, .ops = &kNoting};
 DRIVER(test_bootdev_slow) = {.name = "test_bootdev_slow", .id = UCLASS_BOOTDEV, .bind = bind_slow, .ops = &kNoting};
 
-// The first of all methods. Its systems do what they like, and don't start.
+// The boot method that a scan tries first. Its systems call `system_runs`, and then fail to start.
 std::function<void()> system_runs;
 int run_system(udevice *, bootflow *) {
   if (system_runs) system_runs();
@@ -52,7 +52,7 @@ int run_system(udevice *, bootflow *) {
 constexpr bootmeth_ops kFirstMethod = {.order = -1, .boot = run_system};
 DRIVER(test_bootmeth) = {.name = "bootmeth_first", .id = UCLASS_BOOTMETH, .ops = &kFirstMethod};
 
-// One that needs no boot device, and isn't there in most tests.
+// A boot method that needs no boot device. It can't be probed unless a test sets `has_global_method`.
 bool has_global_method;
 int bind_global(udevice *dev) {
   uclass_plat<bootmeth_uc_plat>(dev)->flags = BOOTMETHF_GLOBAL;
@@ -67,14 +67,14 @@ DRIVER(test_bootmeth_global) = {.name = "bootmeth_global",
                                 .probe = probe_global,
                                 .ops = &kGlobalMethod};
 
-// What a scan asks at one place: every method that there is, in its order.
+// The steps of a scan for one partition, such as "fast/0": all boot methods that need a device, in their order.
 std::string all(const std::string &place) {
   std::string result;
   for (udevice &method : devices(UCLASS_BOOTMETH))
     if (!(uclass_plat<bootmeth_uc_plat>(&method)->flags & BOOTMETHF_GLOBAL)) result += place + "/" + method.name + " ";
   return result;
 }
-std::string all_behind_the_first(const std::string &place) { return all(place).substr((place + "/first ").size()); }
+std::string all_after_the_first(const std::string &place) { return all(place).substr((place + "/first ").size()); }
 
 int hunts;
 int hunt(const bootdev_hunter *) {
@@ -127,8 +127,8 @@ TEST_F(BootflowTest, MethodsThenPartitionsThenDevicesByPriority) {
   EXPECT_EQ(hunts, 1) << "each hunter runs once";
 }
 
-// What comes behind a find on the same device must not be lost.
-TEST_F(BootflowTest, TheScanGoesOnBehindAFind) {
+// After a system was found, the rest of the same device must still be scanned.
+TEST_F(BootflowTest, TheScanContinuesAfterAFoundSystem) {
   bootable = "slow/0/first";
   EXPECT_EQ(bootflow_scan_first(&iter, false, &bflow), 0);
   EXPECT_EQ(bflow.dev->name, std::string("slow"));
@@ -136,11 +136,11 @@ TEST_F(BootflowTest, TheScanGoesOnBehindAFind) {
   bootflow_free(&bflow);
   steps.clear();
   EXPECT_EQ(bootflow_scan_next(&iter, &bflow), -ENODEV);
-  EXPECT_EQ(steps, all_behind_the_first("slow/0") + "slow/1/first ");
+  EXPECT_EQ(steps, all_after_the_first("slow/0") + "slow/1/first ");
 }
 
-// Their memory may belong to others when the scan goes on.
-TEST_F(BootflowTest, ASystemMayTakeDevicesWithIt) {
+// The memory of removed devices may be in use for something else when the scan goes on.
+TEST_F(BootflowTest, AFailedBootMayRemoveDevices) {
   add("test_bootdev_slow", "slower");
   bootable = "slow/0/first";
   system_runs = [] {
@@ -155,7 +155,7 @@ TEST_F(BootflowTest, ASystemMayTakeDevicesWithIt) {
   EXPECT_EQ(steps, all("slower/0") + "slower/1/first " + all("new/0") + "new/1/first ");
 }
 
-TEST_F(BootflowTest, AMissingMediumEndsOnlyItsOwnPart) {
+TEST_F(BootflowTest, AMissingMediumDoesNotEndTheScan) {
   missing = "fast/0/first";
   bootable = "slow/0/pxe";
   EXPECT_EQ(bootflow_scan_first(&iter, false, &bflow), 0);
@@ -172,8 +172,8 @@ TEST_F(BootflowTest, MethodsWithoutADeviceComeFirst) {
   EXPECT_EQ(steps, all("fast/0") + "fast/1/first " + all("slow/0") + "slow/1/first ");
 }
 
-// The value may come from a file.
-TEST_F(BootflowTest, LabelsStandBetweenBlanksOfAnyKind) {
+// `boot_targets` may come from a file, with tabs and carriage returns.
+TEST_F(BootflowTest, LabelsMayBeSeparatedByAnyWhitespace) {
   env_set("boot_targets", " mmc1\tusb0  pxe\r");
   bool ok;
   char **order = bootstd_get_bootdev_order(&ok);
@@ -184,7 +184,7 @@ TEST_F(BootflowTest, LabelsStandBetweenBlanksOfAnyKind) {
   tarn::free(order);
 }
 
-TEST_F(BootflowTest, LabelsThatLeadNowhereAreSkipped) {
+TEST_F(BootflowTest, UnusableLabelsAreSkipped) {
   env_set("boot_targets", "ubifs0  mmc1 usb0");
   EXPECT_EQ(bootflow_scan_first(&iter, false, &bflow), -ENODEV);
   EXPECT_EQ(steps, "");

@@ -17,7 +17,7 @@
 
 namespace tarn {
 
-// The neighbours below the device tree's part of a boot.
+// Fake versions of the device tree fix-ups that other parts of the loader provide.
 int ft_system_setup(void *, bd_info *) { return 0; }
 int ft_board_setup(void *blob, bd_info *) { return fdt_setprop_u32(blob, 0, "board", 1); }
 int arch_fixup_fdt(void *blob) { return fdt_fixup_memory(blob, 0x80000000, 0x10000000); }
@@ -38,7 +38,7 @@ class FdtSupport : public testing::Test {
     *gd = old_;
     working_fdt = nullptr;
   }
-  // Puts a tree into memory with much room behind it.
+  // Copies a tree into memory, followed by free space for changes.
   void *load(const std::string &body, size_t offset = 0) {
     auto blob = compile_tree(body, 4096);
     void *place = memory_ + offset;
@@ -123,7 +123,8 @@ TEST_F(FdtSupport, PreparesTheTreeOfTheOperatingSystem) {
   fdt_get_mem_rsv(tree, 0, &start, &length);
   EXPECT_EQ(start, 0x88000000u);
   EXPECT_EQ(length, 0x1234u);
-  EXPECT_EQ((ulong(tree) + fdt_totalsize(tree)) % 4096, 0x80u) << "ends with a page, and room for the ramdisk";
+  EXPECT_EQ((ulong(tree) + fdt_totalsize(tree)) % 4096, 0x80u)
+      << "the tree must end at a page boundary, plus space for the ramdisk's entries";
   ASSERT_EQ(lmb.reserved.cnt, 1u);
   EXPECT_EQ(lmb.reserved.region[0].size, fdt_totalsize(tree));
 
@@ -131,7 +132,7 @@ TEST_F(FdtSupport, PreparesTheTreeOfTheOperatingSystem) {
   EXPECT_EQ(image_setup_libfdt(&images, nullptr, 0, &lmb), 0) << "a boot without a tree";
 }
 
-TEST_F(FdtSupport, ForgetsWhatAnEarlierLinuxWasTold) {
+TEST_F(FdtSupport, RemovesBootPropertiesOfAnEarlierStart) {
   constexpr char kSaved[] = R"(#address-cells = <2>; #size-cells = <2>; chosen {
     linux,initrd-end = <0 0x87001000>; linux,initrd-start = <0 0x87000000>; linux,uefi-mmap-size = <1>;
     linux,uefi-system-table = <0 1>; linux,usable-memory-range = <0 0 0 1>; q-tarn,bootconf = "old";
@@ -155,7 +156,8 @@ TEST_F(FdtSupport, ForgetsWhatAnEarlierLinuxWasTold) {
   EXPECT_EQ(names(tree), "q-tarn,version " + rest);
   EXPECT_EQ(fdt_num_mem_rsv(tree), 0);
 
-  // What somebody wrote there on purpose stays: the author of the tree, or of an overlay, and the user.
+  // A tree without traces of an earlier start got these properties from its author or an overlay, so they are kept.
+  // Those that the user sets are always kept.
   tree = load(R"(#address-cells = <2>; #size-cells = <2>; chosen {
     linux,initrd-start = <0 0x87000000>; linux,initrd-end = <0 0x87001000>; linux,usable-memory-range = <0 0 0 1>; };)");
   ASSERT_EQ(image_setup_libfdt(&images, tree, 0, nullptr), 0);
@@ -192,7 +194,7 @@ TEST_F(FdtSupport, FindsTheTreeThatTheUserNames) {
     image->ih_hcrc = crc32(0, image, sizeof *image);
   };
 
-  EXPECT_EQ(choose(data), 0) << "a tree by itself";
+  EXPECT_EQ(choose(data), 0) << "a tree without an image header";
   EXPECT_EQ(tree, data);
   EXPECT_EQ(size, length);
   for (const void *in_place : {static_cast<void *>(data), static_cast<void *>(image)}) {
@@ -205,7 +207,7 @@ TEST_F(FdtSupport, FindsTheTreeThatTheUserNames) {
   EXPECT_EQ(ulong(tree), ulong(memory_ + 0x8000));
   EXPECT_EQ(fdt_totalsize(tree), length);
   seal(data + 8);
-  EXPECT_EQ(choose(image), 1) << "would overwrite its own image";
+  EXPECT_EQ(choose(image), 1) << "the tree would overwrite its own image";
   seal(data, IH_TYPE_KERNEL);
   EXPECT_EQ(choose(image), 0);
   EXPECT_EQ(tree, nullptr);
@@ -214,10 +216,10 @@ TEST_F(FdtSupport, FindsTheTreeThatTheUserNames) {
   data[length - 1] ^= 1;
   EXPECT_EQ(choose(image), 0);
   EXPECT_EQ(tree, nullptr) << "damaged";
-  EXPECT_EQ(choose(memory_ + 0x3f000), 1) << "nothing there";
+  EXPECT_EQ(choose(memory_ + 0x3f000), 1) << "no tree at this address";
 }
 
-TEST_F(FdtSupport, RelocatesWhereItIsTold) {
+TEST_F(FdtSupport, FdtHighControlsTheRelocation) {
   lmb lmb;
   lmb_init(&lmb);
   (void)lmb_add(&lmb, ulong(memory_) + 0x10000, 0x20000);
@@ -232,7 +234,7 @@ TEST_F(FdtSupport, RelocatesWhereItIsTold) {
   {
     HeldMemory neighbour{&lmb, ulong(tree) + size + 0x2000, 16};
     ASSERT_EQ(boot_relocate_fdt(&lmb, &tree, &size), 0);
-    EXPECT_NE(tree, first) << "it would grow over its neighbour";
+    EXPECT_NE(tree, first) << "the tree would grow into reserved memory";
   }
   tree = first;
   size = fdt_totalsize(tree);
@@ -246,13 +248,13 @@ TEST_F(FdtSupport, RelocatesWhereItIsTold) {
   EXPECT_EQ(ulong(tree), align_down(limit - size, 4096));
 
   env_set("fdt_high", "1000");
-  EXPECT_EQ(boot_relocate_fdt(&lmb, &tree, &size), 0) << "a limit from another board";
+  EXPECT_EQ(boot_relocate_fdt(&lmb, &tree, &size), 0) << "a limit below this board's memory";
   EXPECT_GT(ulong(tree), limit);
   size = 0;
   EXPECT_EQ(boot_relocate_fdt(&lmb, &tree, &size), 0);
 }
 
-TEST_F(FdtSupport, MovesItsOwnReservationWhenShrinking) {
+TEST_F(FdtSupport, UpdatesTheTreesOwnReservationWhenShrinking) {
   void *tree = load("#address-cells = <1>; #size-cells = <1>;", 0x1008);
   ASSERT_EQ(fdt_add_mem_rsv(tree, ulong(tree), 1), 0);
   int size = fdt_shrink_to_minimum(tree, 0);
@@ -365,7 +367,7 @@ TEST_F(FdtSupport, CommandGetsAndSets) {
   run("fdt set /a six '<1'");
   EXPECT_EQ(result_, 1);
   run("fdt set /a six " + std::string(600, 'x') + " " + std::string(500, 'x'));
-  EXPECT_EQ(result_, 1) << "more than the command can hold";
+  EXPECT_EQ(result_, 1) << "longer than the command's buffer";
   fdt_setprop(working_fdt, fdt_path_offset(working_fdt, "/a"), "six", std::string(1025, 'x').data(), 1025);
   EXPECT_EQ(run("fdt set /a six 1"), "prop (1025) doesn't fit in scratchpad!\n");
 
@@ -378,8 +380,8 @@ TEST_F(FdtSupport, CommandGetsAndSets) {
   EXPECT_EQ(text_at(working_fdt, "/chosen", "linux,initrd-end"), std::string("\0\0\0\0\x88\0\x10\0", 8));
 }
 
-// The library follows a null name in trees of these versions.
-TEST_F(FdtSupport, TreesOfForgottenVersionsAreRefused) {
+// In trees of these versions, nodes have a path instead of a name, and libfdt may follow a null pointer.
+TEST_F(FdtSupport, DeviceTreesOfOldVersionsAreRejected) {
   auto tree = compile_tree("a { b = <1>; };");
   for (u32 version : {2u, 15u}) {
     fdt_set_version(tree.data(), version);

@@ -112,7 +112,7 @@ TEST_F(Fit, FormatCheckTellsWhatIsWrong) {
 
   Tree good = compile_tree(cases[0].body);
   EXPECT_EQ(fit_check_format(good.data(), fdt_totalsize(good.data()) - 8), -EINVAL) << "truncated";
-  EXPECT_EQ(fit_check_format(reinterpret_cast<void *>(0x1000), 0), -ENOEXEC) << "an empty file, where no memory is";
+  EXPECT_EQ(fit_check_format(reinterpret_cast<void *>(0x1000), 0), -ENOEXEC) << "an empty file at an unmapped address";
   good[0] = 0;
   EXPECT_EQ(fit_check_format(good.data(), ~0ul), -ENOEXEC);
 }
@@ -140,13 +140,13 @@ TEST_F(Fit, LoadsWhatAConfigurationNames) {
 
   ASSERT_GE(load(IH_TYPE_KERNEL, FIT_LOAD_IGNORED, "two#more"), 0);
   EXPECT_EQ(loaded(), other);
-  EXPECT_STREQ(config, "two#more") << "the whole text: overlays are looked up later";
+  EXPECT_STREQ(config, "two#more") << "the whole string is kept, because overlays are looked up later";
   ASSERT_GE(load(IH_TYPE_KERNEL, FIT_LOAD_IGNORED, nullptr, "kernel-2"), 0);
   EXPECT_EQ(loaded(), other);
 
   ASSERT_GE(load(IH_TYPE_RAMDISK), 0);
   EXPECT_EQ(loaded(), disk);
-  EXPECT_GT(data, ulong(fit.data())) << "load address 0: stays where it is";
+  EXPECT_GT(data, ulong(fit.data())) << "load address 0 means that the ramdisk isn't moved";
 
   ASSERT_GE(load(IH_TYPE_FPGA), 0) << output;
   EXPECT_EQ(data, ulong(destination.data() + 4));
@@ -161,7 +161,7 @@ TEST_F(Fit, LoadsWhatAConfigurationNames) {
   EXPECT_EQ(load(IH_TYPE_KERNEL, FIT_LOAD_REQUIRED), -EBADF);
 }
 
-TEST_F(Fit, OnlyTheKernelTellsTheArchitecture) {
+TEST_F(Fit, ARamdiskDoesNotChangeTheArchitecture) {
   const Bytes disk = text("disk");
   build("disk { type = \"ramdisk\"; os = \"linux\"; arch = \"arm\"; data = " + hex(disk) + "; };",
         "default = \"c\"; c { ramdisk = \"disk\"; };");
@@ -170,7 +170,7 @@ TEST_F(Fit, OnlyTheKernelTellsTheArchitecture) {
   EXPECT_EQ(record.os.arch, IH_ARCH_ARM64);
 }
 
-TEST_F(Fit, RefusesToLoadOverWhatTheBootNeeds) {
+TEST_F(Fit, LoadAddressesInUseAreRejected) {
   const Bytes disk = text("ramdisk");
   build(image("disk", "ramdisk", disk, "load = <1 2>;"), "default = \"c\"; c { ramdisk = \"disk\"; };");
   be64 inside = ulong(fit.data()) + 100;
@@ -179,7 +179,7 @@ TEST_F(Fit, RefusesToLoadOverWhatTheBootNeeds) {
   EXPECT_EQ(load(IH_TYPE_RAMDISK), -EXDEV);
   EXPECT_TRUE(has(output, "Error: ramdisk overwritten\n"));
 
-  // What has been found and checked already may lie anywhere.
+  // The ramdisk must not overwrite parts of the boot that were found and checked earlier, wherever they are.
   Bytes part(100);
   const ulong start = ulong(part.data()), end = start + part.size();
   be64 before = start - 3;
@@ -193,7 +193,7 @@ TEST_F(Fit, RefusesToLoadOverWhatTheBootNeeds) {
     EXPECT_EQ(load(IH_TYPE_RAMDISK), -EXDEV) << &boot - found;
   }
 
-  // Memory begins behind the load address, or ends too early.
+  // Memory begins after the load address, or ends before the ramdisk does.
   record = {};
   for (auto [base, size] : {std::pair{before + 1, 100ul}, {ulong{before}, disk.size() - 1}}) {
     gd->ram_base = base;
@@ -229,14 +229,14 @@ TEST_F(Fit, HashesAreChecked) {
   }
 }
 
-// Places `payload` behind the tree, where a real image maker puts it, and more behind that.
+// Appends `payload` to the image, after the tree, where real tools store external data. Can be called repeatedly.
 void append(Tree &fit, const Bytes &payload) {
   size_t start = fit.size();
   fit.resize(start + (payload.size() + 7) / 8);
   memcpy(fit.data() + start, payload.data(), payload.size());
 }
 
-TEST_F(Fit, PayloadsMayLieBehindTheTree) {
+TEST_F(Fit, DataMayBeStoredAfterTheTree) {
   const Bytes kernel = text("external kernel.");
   const std::string image = "k { type = \"kernel\"; os = \"linux\"; arch = \"arm64\"; data-size = <16>; ";
   for (const char *place : {"data-offset", "data-position"}) {
@@ -285,7 +285,7 @@ class FitOverlays : public Fit {
   }
 };
 
-TEST_F(FitOverlays, GrowATreeAtItsLoadAddress) {
+TEST_F(FitOverlays, AreAppliedAtTheTreesLoadAddress) {
   std::vector<u64> place(4000);
   build_with(image("base", "flat_dt", bytes_of(compile_tree(kBaseTree)), "load = " + number(ulong(place.data()))));
   ASSERT_GE(load_tree("plain"), 0) << output;
@@ -304,10 +304,10 @@ TEST_F(FitOverlays, GrowATreeAtItsLoadAddress) {
 
   record.os.image_start = ulong(&place[500]);
   record.os.image_len = 1;
-  EXPECT_EQ(load_tree(), -FDT_ERR_NOSPACE) << "a kernel that has been checked lies behind it";
+  EXPECT_EQ(load_tree(), -FDT_ERR_NOSPACE) << "the tree is followed by a kernel that was already checked";
 }
 
-TEST_F(FitOverlays, NeverGrowATreeOverItsNeighbours) {
+TEST_F(FitOverlays, NeverOverwriteWhatFollowsTheTree) {
   build_with(image("base", "flat_dt", bytes_of(compile_tree(kBaseTree))));
   EXPECT_EQ(load_tree(), -EBADF);
   EXPECT_TRUE(has(output, "Overlayed FDT requires relocation\n"));
@@ -324,7 +324,8 @@ TEST_F(FitOverlays, NeverGrowATreeOverItsNeighbours) {
   EXPECT_EQ(memcmp(reinterpret_cast<u8 *>(fit.data()) + behind, next.data(), next.size()), 0);
   free(reinterpret_cast<void *>(data));
 
-  // One that was unpacked into a buffer which it nearly fills.
+  // Compressed trees are unpacked into heap buffers whose size depends on the compressed size. The first tree doesn't
+  // fit into its buffer. The second one does, but not with its overlays.
   Bytes packed = through_tool("gzip", bytes_of(compile_tree("x = " + hex(Bytes(8000)) + "; " + kBaseTree)));
   build_with(image("base", "flat_dt", packed, "compression = \"gzip\";"));
   if (load_tree() >= 0) free(reinterpret_cast<void *>(data));
@@ -367,7 +368,7 @@ class FitSignature : public Fit {
     signer("sign image " + key);
     std::ifstream{file, std::ios::binary}.read(reinterpret_cast<char *>(fit.data()), fit.size() * 8);
   }
-  // A signed configuration "c" of one kernel.
+  // Builds an image whose signed configuration "c" has one kernel.
   void build_signed(const std::string &key = "first", const std::string &algo = "sha256,rsa2048", int size = 256) {
     const Bytes kernel = text("signed kernel");
     build(image("kernel-1", "kernel", kernel, hash(kernel)),
@@ -404,7 +405,7 @@ TEST_F(FitSignature, RequiredKeysMustHaveSignedTheConfiguration) {
   EXPECT_EQ(load(IH_TYPE_KERNEL, FIT_LOAD_IGNORED), -EACCES);
 
   trust("");
-  EXPECT_EQ(verify(), 0) << "nothing is required";
+  EXPECT_EQ(verify(), 0) << "no key is required";
 }
 
 TEST_F(FitSignature, OneOfSeveralKeysCanSuffice) {
@@ -429,7 +430,7 @@ TEST_F(FitSignature, KeysAndAlgorithmsMustMatch) {
 
   build_signed("first", "sha256,rsa4096", 256);
   trust(key("first", "sha256,rsa4096", kRequired));
-  EXPECT_EQ(verify(), -1) << "a key shorter than its algorithm";
+  EXPECT_EQ(verify(), -1) << "the key is shorter than the algorithm requires";
   build_signed("first", "sha256,rsa2048", 256);
   trust(key("first", "sha256,rsa2048", kRequired));
   int node = fdt_path_offset(fit.data(), "/configurations/c/signature-1");
@@ -438,7 +439,7 @@ TEST_F(FitSignature, KeysAndAlgorithmsMustMatch) {
   EXPECT_TRUE(has(output, "Unknown signature algorithm"));
 }
 
-// The signed bytes of the kernel's node are moved to where the boot does not look, and another kernel takes its place.
+// An attack: the signed node of the kernel is moved to a path that isn't booted, and another kernel replaces it.
 TEST_F(FitSignature, SignedNodesMustBeTheOnesThatBoot) {
   trust(key("first", "sha256,rsa2048", kRequired));
   const Bytes good = text("signed kernel"), evil = text("another kernel");
@@ -461,7 +462,7 @@ TEST_F(FitSignature, SignedNodesMustBeTheOnesThatBoot) {
   ASSERT_EQ(fdt_setprop_inplace(fit.data(), node, "value", stolen.data(), 256), 0);
   ASSERT_EQ(fdt_setprop_inplace(fit.data(), node, "hashed-strings", hashed_strings, 8), 0);
 
-  // The attack is real: both trees give the same bytes to hash.
+  // Check that the attack is real: both trees yield the same bytes to hash.
   const char *nodes[] = {"/", "/configurations/c", "/images/x/kernel-1", "/images/x/kernel-1/hash-1"},
              *data[] = {"data"};
   fdt_region pieces[50];
@@ -485,8 +486,8 @@ TEST_F(FitSignature, SignedNodesMustBeTheOnesThatBoot) {
   EXPECT_TRUE(has(output, "Failed to hash configuration")) << output;
 }
 
-// A name that looks like a path would shift the paths of all nodes behind it.
-TEST_F(FitSignature, NamesAreNoPaths) {
+// A node's name that contains a slash would change the paths of all nodes after it.
+TEST_F(FitSignature, NodeNamesWithSlashesAreRejected) {
   build_signed();
   trust(key("first", "sha256,rsa2048", kRequired));
   int node = fdt_path_offset(fit.data(), "/images/kernel-1/hash-1");
@@ -495,8 +496,8 @@ TEST_F(FitSignature, NamesAreNoPaths) {
   EXPECT_TRUE(has(output, "Failed to hash configuration")) << output;
 }
 
-// Anybody can add one to a signed kernel, and make it the default.
-TEST_F(FitSignature, ASignedKernelVouchesForNoScript) {
+// Anybody can add a script to an image with a signed kernel, and make it the default.
+TEST_F(FitSignature, ASignedKernelDoesNotCoverScripts) {
   const Bytes kernel = text("signed kernel");
   build("default = \"s\"; " + image("kernel-1", "kernel", kernel, hash(kernel)) + image("s", "script", text("reset")),
         "default = \"c\"; c { kernel = \"kernel-1\"; " +
@@ -513,7 +514,7 @@ TEST_F(FitSignature, ASignedKernelVouchesForNoScript) {
   }
 }
 
-// What moves during a start spares them, as many as it can remember.
+// The loadables' memory is reserved while a system is started, and the number of reservations is limited.
 TEST_F(Fit, TooManyLoadablesAreRefused) {
   u64 places[2 * 33];
   for (int count : {32, 33}) {
@@ -532,7 +533,7 @@ TEST_F(Fit, TooManyLoadablesAreRefused) {
   EXPECT_TRUE(has(take_output(), "Too many separate regions are reserved: there are 32\n"));
 }
 
-// "bootm kernel ramdisk#other" also takes the loadables of "other" from the kernel's image.
+// "bootm kernel ramdisk#other" also loads the loadables of "other" from the kernel's image.
 TEST_F(FitSignature, TheRamdisksConfigurationIsCheckedForLoadablesToo) {
   build(image("x", "firmware", text("x")), "other { loadables = \"x\"; };");
   record.fit_hdr_os = fit.data();
@@ -573,7 +574,7 @@ TEST_F(FitSignature, UnsignedPartsAreNotTrusted) {
   }
 }
 
-// What a signature covers is looked up before anybody has vouched for the tree, in memory of a fixed size.
+// The regions that a signature covers are collected before the tree is verified, in buffers of a fixed size.
 TEST_F(FitSignature, LargeConfigurationsAreRefused) {
   trust(key("first", "sha256,rsa2048", kRequired));
   std::string many, deep;
@@ -590,7 +591,7 @@ TEST_F(FitSignature, LargeConfigurationsAreRefused) {
   }
 }
 
-TEST_F(FitSignature, ImagesCanBeSignedThemselves) {
+TEST_F(FitSignature, ImagesCanBeSignedIndividually) {
   const Bytes data = text("payload");
   auto build_image = [&](const std::string &file) {
     Bytes value = through_tool("openssl dgst -sha256 -sign " + folder + "/" + file, data);
@@ -613,8 +614,8 @@ TEST_F(FitSignature, ImagesCanBeSignedThemselves) {
   EXPECT_TRUE(has(output, "sha256,rsa2048:- OK\n"));
 }
 
-// What isn't looked at can be chosen so that a signature for a key with a small exponent needs no secret.
-TEST(Padding, EachByteCounts) {
+// Unchecked bytes would make it possible to forge signatures for keys with a small exponent, without the private key.
+TEST(Padding, EveryByteIsChecked) {
   const checksum_algo *checksum = image_get_checksum_algo("sha256,");
   image_sign_info info{.checksum = checksum};
   const Bytes hash(32, 'h');
@@ -632,7 +633,7 @@ TEST(Padding, EachByteCounts) {
   }
 }
 
-TEST_F(FitSignature, KeysInStandardEncodingAreCheckedFirst) {
+TEST_F(FitSignature, InvalidDerKeysAreRejected) {
   trust("");
   const Bytes data = text("signed");
   image_region region{data.data(), int(data.size())};
@@ -655,7 +656,8 @@ TEST_F(FitSignature, KeysInStandardEncodingAreCheckedFirst) {
   EXPECT_EQ(check("first", ",rsa2048", encoded("second")), -EINVAL);
   EXPECT_EQ(check("first", ",rsa4096", encoded("first")), -EINVAL);
 
-  // The modulus begins behind two headers of four bytes and its leading zero; the exponent 65537 ends the key.
+  // The modulus is at offset 9, after two headers of four bytes and a leading zero. The key ends with the exponent,
+  // 65537.
   auto changed = [&](size_t from, size_t to, u8 value) {
     Bytes der = encoded("first");
     std::fill(der.begin() + from, der.begin() + to, value);
@@ -668,7 +670,7 @@ TEST_F(FitSignature, KeysInStandardEncodingAreCheckedFirst) {
   EXPECT_EQ(changed(267, 269, 0), -EINVAL) << "an exponent of one";
 }
 
-// Whatever a file holds, only it and memory of our own may be touched; the sanitizers watch.
+// Whatever a file contains, the loader may only access this file and its own memory. The sanitizers detect violations.
 TEST_F(FitSignature, DamagedImagesDoNoHarm) {
   trust(key("first", "sha256,rsa2048", "required = \"image\";") + key("second", "sha256,rsa2048", kRequired));
   const Bytes kernel = text("kernel"), tree = bytes_of(compile_tree(kBaseTree));

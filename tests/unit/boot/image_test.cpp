@@ -1,4 +1,4 @@
-// Boot images natively: what they hold is found, and whatever a damaged one claims, nothing outside of it is touched.
+// Boot images: their parts are found, and damaged images never cause an access outside the image.
 #include "boot/image.h"
 
 #include <cstring>
@@ -20,7 +20,8 @@
 namespace tarn {
 namespace {
 
-// An image that ends where memory ends: the sanitizer sees every step too far.
+// An image in a heap block of its exact size. The loader is told that this block is all RAM, and the sanitizer detects
+// accesses past its end.
 class Memory {
  public:
   explicit Memory(const std::string &image) : size_{image.size()}, data_{static_cast<char *>(::malloc(size_))} {
@@ -52,7 +53,7 @@ std::string part(const Memory &memory, ulong index) {
   return length ? memory.at(data, length) : "";
 }
 
-// Calls `use` with images of which a few numbers in the first `header` bytes are wrong.
+// Calls `use` with many copies of `good` that have a few wrong numbers in the first `header` bytes.
 void with_damage(const std::string &good, size_t header, const std::function<void(std::string &)> &use) {
   std::mt19937 random{11};
   const uint32_t values[] = {0, 1, 3, 4, 0x40, 0x7fffffff, 0x80000000, 0xfffffffc, 0xffffffff, uint32_t(good.size())};
@@ -90,8 +91,8 @@ TEST(LegacyImage, PartsStartAtFourByteBoundaries) {
   EXPECT_EQ(part(memory, 3), "");
 }
 
-// Behind the image lies what somebody else has put into memory.
-TEST(LegacyImage, APartThatEndsBehindTheImageIsNone) {
+// The memory after the image contains unrelated data.
+TEST(LegacyImage, PartsBeyondTheEndOfTheImageAreIgnored) {
   std::string image = LegacyImage{.type = 4}.with(several_files({"first", "second"}));
   for (uint32_t size : {6, 7, 8, 9}) {
     put_big_endian(image, kLegacyHeader + 4, size);
@@ -101,7 +102,7 @@ TEST(LegacyImage, APartThatEndsBehindTheImageIsNone) {
   }
 }
 
-TEST(LegacyImage, DamageStaysInside) {
+TEST(LegacyImage, DamagedImagesAreReadWithinBounds) {
   const std::string good = LegacyImage{.type = 4}.with(several_files({"first", "second!!", std::string(300, 'x')}));
   with_damage(good, kLegacyHeader + 16, [](std::string &image) {
     put_big_endian(image, 0, IH_MAGIC);
@@ -186,7 +187,7 @@ class AndroidImages : public testing::Test {
   }
 };
 
-TEST_F(AndroidImages, AreasFollowEachOtherOnPages) {
+TEST_F(AndroidImages, SectionsStartAtPageBoundaries) {
   AndroidImage image{.kernel = std::string(5000000, 'k'), .ramdisk = std::string(1000000, 'r')};
   image.trees = small_tree("first") + small_tree("second");
   Memory memory{image.bytes()};
@@ -208,7 +209,7 @@ TEST_F(AndroidImages, AreasFollowEachOtherOnPages) {
 
 TEST_F(AndroidImages, ExtendsTheCommandLine) {
   AndroidImage image{.version = 0, .kernel = "kernel"};
-  image.command_line = std::string(512, 'c');  // without an end
+  image.command_line = std::string(512, 'c');  // not null-terminated
   image.name = "sixteen letters.";
   Memory memory{image.bytes()};
   ulong address, length;
@@ -218,8 +219,8 @@ TEST_F(AndroidImages, ExtendsTheCommandLine) {
   }
 }
 
-// It may have a legacy header of its own, which can't claim what lies behind it.
-TEST_F(AndroidImages, AKernelEndsWithItsArea) {
+// The kernel may have a legacy header of its own, whose size must not exceed the kernel's area.
+TEST_F(AndroidImages, AKernelsHeaderCannotExceedItsArea) {
   std::string kernel = LegacyImage{}.with("kernel");
   for (auto [size, result] : {std::pair{6, 0}, {7, -EINVAL}}) {
     put_big_endian(kernel, 12, uint32_t(size));
@@ -229,7 +230,7 @@ TEST_F(AndroidImages, AKernelEndsWithItsArea) {
   }
 }
 
-TEST_F(AndroidImages, DamageStaysInside) {
+TEST_F(AndroidImages, DamagedImagesAreReadWithinBounds) {
   for (uint32_t version : {0, 1, 2}) {
     AndroidImage image{.version = version, .kernel = LegacyImage{}.with("kernel"), .ramdisk = "ramdisk", .second = "2"};
     image.trees = version == 2 ? small_tree("a tree") + small_tree("another") : "";
@@ -252,7 +253,7 @@ TEST_F(AndroidImages, DamageStaysInside) {
   }
 }
 
-TEST(TreeTable, DamageStaysInside) {
+TEST(TreeTable, DamagedTablesAreReadWithinBounds) {
   const std::string good = tree_table({small_tree("first"), small_tree("second")});
   {
     Memory memory{good};

@@ -1,4 +1,5 @@
-// Boot menus: what a configuration file means, and which command starts a label. The files are a table in memory.
+// Boot menus: how a configuration file is interpreted, and which command starts a label. The files that the menus load
+// are in a table in memory.
 #include <cstring>
 #include <map>
 #include <random>
@@ -90,8 +91,8 @@ TEST_F(PxeTest, TheDefaultLabelStartsWithItsFiles) {
             0);
   ASSERT_GE(boots.size(), 1u);
   EXPECT_EQ(boots[0], "booti " + address("kernel_addr_r") + " " + address("ramdisk_addr_r") + ":7 c0 | root= quiet");
-  EXPECT_EQ(boots.size(), 2u) << "what is left is tried when the default fails";
-  EXPECT_TRUE(is_loaded_file(env_get_hex("ramdisk_addr_r", 0), 7)) << "a ramdisk may lose nothing of it";
+  EXPECT_EQ(boots.size(), 2u) << "the other labels are tried if the default fails";
+  EXPECT_TRUE(is_loaded_file(env_get_hex("ramdisk_addr_r", 0), 7)) << "the ramdisk's size must be known to be exact";
   EXPECT_TRUE(printed("2:\tThe second\n"));
   EXPECT_TRUE(printed("Retrieving file: /boot/Image\n"));
 }
@@ -104,7 +105,7 @@ TEST_F(PxeTest, TheMenuOffersEveryLabel) {
   EXPECT_TRUE(printed("Choose\n") && printed("7 not found\n"));
 }
 
-TEST_F(PxeTest, VariablesAndUserOverrideTheDefault) {
+TEST_F(PxeTest, TheOverrideVariableChoosesTheLabel) {
   const std::string text = "default a\nlabel a\nkernel /Image\nappend a\nlabel b\nkernel /Image\nappend b\n";
   env_set("pxe_label_override", "b");
   run(text);
@@ -131,7 +132,7 @@ TEST_F(PxeTest, IncludedFilesJoinTheMenu) {
   EXPECT_TRUE(printed("Maximum nesting (16) exceeded\n"));
 }
 
-TEST_F(PxeTest, DamagedTextIsNeverReadBeyondItsEnd) {
+TEST_F(PxeTest, IncompleteLinesAreReported) {
   const struct {
     const char *text;
     int result;
@@ -148,15 +149,16 @@ TEST_F(PxeTest, DamagedTextIsNeverReadBeyondItsEnd) {
   };
   for (auto &[text, result, message] : cases) {
     console_output.clear();
-    console_input = "1\r";  // for those that ask
+    console_input = "1\r";  // for the cases that wait for a choice
     EXPECT_EQ(run(text), result) << text;
     EXPECT_TRUE(printed(message)) << text << ":\n" << console_output;
   }
   EXPECT_TRUE(boots.empty());
 }
 
-// As people write them for other boards, and with other systems' editors.
-TEST_F(PxeTest, WhatOneLineLacksDoesntCostTheSystem) {
+// Some files were written for other boards, with commands that are unknown here, or with editors that end lines with a
+// carriage return.
+TEST_F(PxeTest, IncompleteLinesDontPreventBooting) {
   const std::string expected = "booti " + address("kernel_addr_r") + " " + address("ramdisk_addr_r") + ":7 c0";
   const std::string cases[] = {
       "default a\r\n\r\nlabel a\r\n\r\n\tkernel /Image\r\n\t\r\n\tinitrd /initrd\r\n",
@@ -166,7 +168,7 @@ TEST_F(PxeTest, WhatOneLineLacksDoesntCostTheSystem) {
       "label a\nsay Hello\nkernel /Image\ntext help\n  Linux up to endtext\nlabel b\nendtext\ninitrd /initrd\n",
       "label a\ntext Linux for all\nsysappend 2\nkernel /Image\ninitrd /initrd\n",
   };
-  console_input = "1\r";  // for the one that asks
+  console_input = "1\r";  // for the case that waits for a choice
   for (const std::string &text : cases) {
     boots.clear();
     EXPECT_EQ(run(text), 0);
@@ -184,7 +186,7 @@ TEST_F(PxeTest, RandomTextDoesNoHarm) {
   for (int run = 0; run < 3000; run++) {
     std::string text;
     for (int i = random() % 40; i > 0; i--) text += kPieces[random() % std::size(kPieces)];
-    // Exactly as large as the text, so that the sanitizer sees every step too far.
+    // The buffer is exactly as large as the text, so that the sanitizer detects accesses past its end.
     std::vector<char> exact(text.c_str(), text.c_str() + text.size() + 1);
     pxe_context ctx;
     ASSERT_EQ(pxe_setup_ctx(&ctx, nullptr, fetch, this, true, "", false), 0);
@@ -202,16 +204,17 @@ TEST_F(PxeTest, AFitImageBringsItsOwnParts) {
   EXPECT_EQ(boots[0], "booti " + kernel + " " + kernel + " " + kernel);
 }
 
-TEST_F(PxeTest, OnlyAFitImageHasOverlaysOfItsOwn) {
+TEST_F(PxeTest, TheOverlaysVariableAppliesOnlyToFitImages) {
   env_set("overlays", "one#two");
   run("label plain\nkernel /Image\n");
-  EXPECT_EQ(boots[0], "booti " + address("kernel_addr_r") + " - c0") << "without a tree nothing could start";
+  EXPECT_EQ(boots[0], "booti " + address("kernel_addr_r") + " - c0")
+      << "the loader's own tree is used if the label has none";
   files_["/Image"] = tree("");
   run("label fit\nkernel /Image#conf-1\n");
   EXPECT_EQ(boots[1], "bootm " + address("kernel_addr_r") + "#conf-1#one#two");
 }
 
-TEST_F(PxeTest, AnEmptyFileIsNotWhatWasLoadedBefore) {
+TEST_F(PxeTest, AnEmptyFileDoesNotReuseEarlierData) {
   files_["/empty"] = "";
   run("include /empty\nlabel a\nkernel /Image\ninitrd /nowhere\nlabel b\nkernel /empty\n"
       "label c\nkernel /Image\nfdt /empty\n");
@@ -220,7 +223,7 @@ TEST_F(PxeTest, AnEmptyFileIsNotWhatWasLoadedBefore) {
               printed("Skipping c for failure retrieving FDT\n"));
 }
 
-TEST_F(PxeTest, NoFileIsLoadedIntoTheKernel) {
+TEST_F(PxeTest, FilesThatOverwriteEachOtherAreDetected) {
   env_set_hex("fdt_addr_r", env_get_hex("kernel_addr_r", 0) + 5);
   env_set("fdtfile", "initrd");
   run("label x\nkernel /Image\nfdt /initrd\nlabel y\nkernel /Image\nfdtdir /\n");
@@ -230,7 +233,7 @@ TEST_F(PxeTest, NoFileIsLoadedIntoTheKernel) {
   run("label x\nkernel /Image\nfdt /initrd\n");
   EXPECT_EQ(boots.size(), 1u);
 
-  // An overlay is not needed, but what it destroys is.
+  // A label can start without its overlays, but not if loading them has overwritten its ramdisk.
   boots.clear();
   env_set_hex("fdtoverlay_addr_r", align_up(env_get_hex("ramdisk_addr_r", 0), 8));
   env_set_hex("fdt_addr_r", align_up(env_get_hex("kernel_addr_r", 0) + 6, 8));
@@ -240,7 +243,7 @@ TEST_F(PxeTest, NoFileIsLoadedIntoTheKernel) {
   EXPECT_TRUE(boots.empty()) << boots[0];
 }
 
-TEST_F(PxeTest, AnEarlierTreeDoesNotCompleteAShorterOne) {
+TEST_F(PxeTest, ATruncatedTreeIsNotCompletedByEarlierData) {
   const std::string whole = tree("node { text = \"" + std::string(300, 'x') + "\"; };");
   files_["/whole"] = whole;
   files_["/half"] = whole.substr(0, whole.size() / 2);
@@ -262,7 +265,7 @@ TEST_F(PxeTest, CommandLinesAreBounded) {
   boots.clear();
   env_set("long", std::string(3000, 'y').c_str());
   run("label x\nkernel /Image\nappend ${long}\n");
-  EXPECT_TRUE(boots.empty()) << "half a command line starts nothing";
+  EXPECT_TRUE(boots.empty()) << "must not start with half a command line";
   env_set("localcmd", "start_local");
   run("label x\nlocalboot 1\nappend ${long}\n");
   EXPECT_FALSE(printed("start_local"));
@@ -286,7 +289,7 @@ TEST_F(PxeTest, OverlaysCompleteTheTreeAndBadOnesAreLeftOut) {
               printed("Failed loading overlay /absent\n"));
 }
 
-TEST_F(PxeTest, OverlaysWithoutATreeAreMissedAloud) {
+TEST_F(PxeTest, IgnoredOverlaysAreReported) {
   for (const char *tree : {"", "fdtdir /nowhere\n", "fdt /Image\n"}) {
     console_output.clear();
     run(std::string("label x\nkernel /Image\nfdtoverlays /good\n") + tree);
@@ -298,7 +301,7 @@ TEST_F(PxeTest, WithoutAFileNameTheTreeIsNamedAfterTheBoard) {
   env_set("soc", "vexor25");
   run("label x\nkernel /Image\nfdtdir /dtbs\n");
   EXPECT_TRUE(printed("Retrieving file: /dtbs/vexor25.dtb\n"));
-  EXPECT_TRUE(boots[0].ends_with("- c0")) << "the loader's own tree serves: " << boots[0];
+  EXPECT_TRUE(boots[0].ends_with("- c0")) << "the loader's own tree is used instead: " << boots[0];
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Firmware updates: every piece is checked before anything is written.
+// Firmware updates: each piece is checked before it is written.
 #include "boot/fit/update.h"
 
 #include <cstring>
@@ -80,7 +80,7 @@ class UpdateTest : public testing::Test {
     gd->fdt_blob = nullptr;
     dfu_result = 0;
   }
-  // Of the loader's own tree.
+  // Sets the keys in the loader's own device tree.
   void use_keys(const std::string &keys) {
     control_ = compile_tree(keys);
     gd->fdt_blob = control_.data();
@@ -107,9 +107,9 @@ TEST_F(UpdateTest, ADamagedPieceIsLeftOutAndReported) {
   EXPECT_NE(console_output.find("Error: invalid update hash, aborting\n"), std::string::npos);
 }
 
-// A piece needs no hash. A package has no configuration that could be signed, so that only keys for images matter to
-// it; but boards that start nothing unsigned take no updates without one.
-TEST_F(UpdateTest, WhatNobodySignedChangesNothingWhereImagesMustBe) {
+// A piece without a hash is accepted. An update package has no configuration that could be signed, so only a key that
+// is required for images protects it. Boards that start only signed systems reject all updates if there is no such key.
+TEST_F(UpdateTest, UnsignedUpdatesAreRejectedIfImagesMustBeSigned) {
   auto fit = package("one { type = \"firmware\"; load = <0>; data = \"unchecked\"; };" + piece("two", "second"));
   const struct {
     const char *config, *required;
@@ -144,11 +144,11 @@ TEST_F(UpdateTest, FlashIsProtectedAgainAfterwards) {
       << console_output;
   EXPECT_EQ(bank.protect[1], 1);
   flash_result = 1;
-  EXPECT_EQ(update_tftp(ulong(fit.data()), nullptr, nullptr), 1) << "a worn sector is no success";
+  EXPECT_EQ(update_tftp(ulong(fit.data()), nullptr, nullptr), 1) << "a failed write must be reported";
   flash_result = 0;
 }
 
-TEST_F(UpdateTest, OnlyWholeRequestsAreTaken) {
+TEST_F(UpdateTest, PackagesWithoutFirmwareAreRejected) {
   EXPECT_EQ(fit_update(nullptr), -EINVAL);
   std::vector<u64> nothing(32);
   EXPECT_EQ(fit_update(nothing.data()), -EINVAL);

@@ -32,7 +32,7 @@ DRIVER(test_vbe_rng) = {.name = "test_vbe_rng", .id = UCLASS_RNG, .of_match = kR
 
 class VbeTest : public DriverModelTest {
  protected:
-  // Fixes up a new tree for the system.
+  // Fixes up a new device tree, for a kernel with these `requests` if there are any.
   int fix_up(const std::string &requests = "") {
     fit_ = compile_tree("images { kernel { " + requests + " }; };");
     tree_ = compile_tree("chosen { };", 4096);
@@ -40,7 +40,7 @@ class VbeTest : public DriverModelTest {
       images_.fit_hdr_os = fit_.data();
       images_.fit_noffset_os = fdt_path_offset(fit_.data(), "/images/kernel");
     }
-    blkcache_invalidate(-1, 0);  // tests write behind its back
+    blkcache_invalidate(-1, 0);  // tests change the disk's contents directly
     oftree_reset();
     oftree tree = oftree_from_fdt(tree_.data());
     event_ft_fixup fixup = {.tree = tree.fdt, .images = &images_};
@@ -76,7 +76,7 @@ TEST_F(VbeTest, RequestsOfTheKernelAreAnswered) {
   EXPECT_EQ(property("/chosen/hint", "note"), std::string("kept\0", 5));
 }
 
-TEST_F(VbeTest, RequestsThatMustNotFailStopTheBoot) {
+TEST_F(VbeTest, FailedRequiredRequestsStopTheBoot) {
   start("rng { compatible = \"test,counting-rng\"; };");
   EXPECT_EQ(fix_up("move { compatible = \"vbe,aslr-move\"; vbe,required; };"), -ENOTSUPP);
   EXPECT_EQ(fix_up("seed { compatible = \"vbe,random-rand\"; vbe,size = <257>; };"), -E2BIG);
@@ -108,7 +108,7 @@ class VbeSimpleTest : public VbeTest {
   std::optional<FakeDisk> disk_;
 };
 
-TEST_F(VbeSimpleTest, TheInstalledFirmwareIsTold) {
+TEST_F(VbeSimpleTest, TheTreeDescribesTheInstalledFirmware) {
   start_method();
   ASSERT_EQ(fix_up(), 0);
   const char *node = "/chosen/fwupd/firmware0";

@@ -1,4 +1,5 @@
-// The parsers of the serial downloads, fed with prepared input. Whole transfers with real programs are board tests.
+// Tests the parsers of the serial download protocols with prepared input. Whole transfers from real programs are in the
+// board tests.
 #include <random>
 
 #include <gtest/gtest.h>
@@ -41,7 +42,6 @@ TEST(SRecord, Decodes) {
   }
 }
 
-// What a sender would transmit.
 std::string kermit_packet(int sequence, char type, const std::string &data) {
   std::string packet = {char(3 + data.size() + 32), char(sequence + 32), type};
   packet += data;
@@ -70,7 +70,7 @@ TEST(Kermit, StoresEachPacketOnce) {
   EXPECT_NE(console_output.find(kermit_packet(3, 'N', "")), std::string::npos);
 }
 
-// Its sender was stopped in the middle, behind the mark of a quoted character.
+// The first transfer breaks off directly after the prefix of a quoted character.
 TEST(Kermit, AFileSentAgainReplacesWhatCameBefore) {
   EXPECT_EQ(receive_kermit(kermit_packet(0, 'S', "") + kermit_packet(1, 'D', "long piece #") +
                            kermit_packet(0, 'S', "") + kermit_packet(1, 'D', "Jim") + kermit_packet(2, 'B', "")),
@@ -83,7 +83,7 @@ std::string xmodem_block(int number, std::string data) {
   return std::string{'\x01', char(number), char(~number)} + data + char(crc >> 8) + char(crc);
 }
 
-// A sender that gives up at the end of its input.
+// Receives a file from a sender that cancels the transfer at the end of `input`.
 int receive_modem(const std::string &input, int mode, std::string &file) {
   console_input = input + "\x18\x18\x18";
   connection_info_t info{.mode = mode};
@@ -94,7 +94,7 @@ int receive_modem(const std::string &input, int mode, std::string &file) {
   return error;
 }
 
-TEST(XModem, OnlyTheLastBlockIsPadded) {
+TEST(XModem, PaddingIsRemovedOnlyAtTheEndOfTheFile) {
   std::string first = std::string(120, 'a') + std::string(8, '\x1a');
   std::string padding(128, '\x1a');
   std::string file;

@@ -1,4 +1,4 @@
-// Time stamps: what is recorded, and the stash, which is read back from memory that anything may have written.
+// Tests the recorded time stamps, and the stash: a copy for a later boot stage, which reads it from untrusted memory.
 #include "common/time/bootstage.h"
 
 #include <cstring>
@@ -34,7 +34,7 @@ class Bootstage : public testing::Test {
     bootstage_report();
     return console_output;
   }
-  // Exactly as large as asked for, so that the sanitizer sees every step too far.
+  // The area has exactly the requested size, so that the sanitizer detects accesses beyond its end.
   static std::vector<char> stash(int size) {
     std::vector<char> area(size);
     EXPECT_EQ(bootstage_stash(area.data(), size), 0);
@@ -42,7 +42,7 @@ class Bootstage : public testing::Test {
   }
 };
 
-TEST_F(Bootstage, TheFirstMarkOfAnIdWinsAndTotalsAreListedApart) {
+TEST_F(Bootstage, RepeatedMarksAreIgnoredAndTotalsListedSeparately) {
   bootstage_add_record(BOOTSTAGE_ID_MAIN_LOOP, "main_loop", 0, 2000000);
   bootstage_add_record(BOOTSTAGE_ID_MAIN_LOOP, "again", 0, 3000000);
   bootstage_start(BOOTSTAGE_ID_ACCUM_DM_F, "dm_f");
@@ -54,11 +54,11 @@ TEST_F(Bootstage, TheFirstMarkOfAnIdWinsAndTotalsAreListedApart) {
   EXPECT_GT(text.find("dm_f"), text.find("Accumulated time:"));
 }
 
-TEST_F(Bootstage, AFullTableRefusesEverythingNew) {
+TEST_F(Bootstage, AFullTableRejectsNewRecords) {
   for (int id = 1; id < 60; id++) bootstage_add_record(id, "x", 0, id);
   size_t told = console_output.find("space exhasuted");
   EXPECT_NE(told, std::string::npos);
-  EXPECT_EQ(console_output.find("space exhasuted", told + 1), std::string::npos) << "once is enough";
+  EXPECT_EQ(console_output.find("space exhasuted", told + 1), std::string::npos) << "must be printed only once";
   EXPECT_NE(report().find("(30 records)"), std::string::npos);
   EXPECT_NE(bootstage_start(BOOTSTAGE_ID_ACCUM_DM_F, "dm_f"), 0u);
   EXPECT_EQ(bootstage_accum(BOOTSTAGE_ID_ACCUM_DM_F), 0u);
@@ -80,7 +80,7 @@ TEST_F(Bootstage, AStashIsReadBackByALaterStage) {
   EXPECT_NE(text.find("id=199"), std::string::npos);
 }
 
-TEST_F(Bootstage, AHostileStashAddsNothing) {
+TEST_F(Bootstage, InvalidStashesAreRejected) {
   constexpr int kSize = 20 + 32 + 6;
   struct {
     int offset;
@@ -89,15 +89,15 @@ TEST_F(Bootstage, AHostileStashAddsNothing) {
   } cases[] = {
       {12, 0, kSize, -ENOENT},          // magic
       {0, 1, kSize, -EINVAL},           // version
-      {8, kSize + 1, kSize, -ENOSPC},   // ends behind the limit
-      {8, 0xffffffff, kSize, -ENOSPC},  // the same as a negative number
+      {8, kSize + 1, kSize, -ENOSPC},   // ends beyond the limit
+      {8, 0xffffffff, kSize, -ENOSPC},  // negative as a signed number
       {8, 51, kSize, -ENOSPC},          // too small for header and record
-      {8, 52, kSize, -ENOSPC},          // no room for the name
-      {8, kSize - 1, kSize, -ENOSPC},   // the name does not end
-      {4, 2, kSize, -ENOSPC},           // more records than data
-      {4, 0xffffffff, kSize, -ENOSPC},  // would wrap around
+      {8, 52, kSize, -ENOSPC},          // no space for the name
+      {8, kSize - 1, kSize, -ENOSPC},   // the name isn't terminated
+      {4, 2, kSize, -ENOSPC},           // more records than fit in the data
+      {4, 0xffffffff, kSize, -ENOSPC},  // their size would wrap around
       {4, 0xffffffff, -1, -ENOSPC},     // the same without a limit
-      {4, 1, 19, -1},                   // no room for the header
+      {4, 1, 19, -1},                   // no space for the header
   };
   for (auto &c : cases) {
     start_table();
@@ -108,7 +108,7 @@ TEST_F(Bootstage, AHostileStashAddsNothing) {
   }
 }
 
-TEST_F(Bootstage, RelocationTakesTheNamesAlong) {
+TEST_F(Bootstage, RelocationCopiesTheNames) {
   char name[] = "gone";
   bootstage_mark_name(5, name);
   int size = bootstage_get_size();

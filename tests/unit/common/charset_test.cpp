@@ -130,7 +130,7 @@ TEST(Charset, TypedCharacters) {
   console_input = "\xe9";
   u64 start = clock_us;
   EXPECT_EQ(console_read_unicode(&code), 1);
-  EXPECT_NEAR(double(clock_us - start), 1e4, 1e3) << "nothing follows, and nobody waits for long";
+  EXPECT_NEAR(double(clock_us - start), 1e4, 1e3) << "the rest of a character is only awaited for 10 ms";
 }
 
 }  // namespace

@@ -28,13 +28,13 @@ cyclic_info *add(void (*func)(void *), u64 delay_us, const char *name) {
   return cyclic_register(func, delay_us, name, const_cast<char *>(name));
 }
 
-TEST_F(Cyclic, NewestFirstAndEachInItsOwnPeriod) {
+TEST_F(Cyclic, FunctionsRunInTheirOwnPeriodsNewestFirst) {
   add(note, 0, "a");
   add(note, 1000, "b");
   schedule();
   schedule();
   EXPECT_EQ(ran, "baa");
-  clock_us += 5000;  // a late pass is not made up for
+  clock_us += 5000;  // missed periods are not made up for
   schedule();
   schedule();
   EXPECT_EQ(ran, "baabaa");
@@ -47,7 +47,7 @@ TEST_F(Cyclic, FunctionMayWaitOverrunAndRemoveItself) {
   schedule();
   schedule();
   EXPECT_EQ(ran, "ss");
-  // One warning for the whole life of the function.
+  // The warning is printed only once for each cyclic function.
   EXPECT_TRUE(console_output.starts_with("cyclic function slow took too long: 200")) << console_output;
   EXPECT_TRUE(console_output.ends_with("us vs 1000us max\n"));
   EXPECT_EQ(std::ranges::count(console_output, '\n'), 1);

@@ -1,4 +1,5 @@
-// Streams come from the ordinary host tools; damaged ones must be refused without a byte written elsewhere.
+// Decompresses the output of the usual host tools. Damaged streams must be rejected without writing outside the output
+// buffer.
 #include "common/decompress/decompress.h"
 
 #include <algorithm>
@@ -75,7 +76,7 @@ class Decompress : public testing::TestWithParam<Format> {};
 INSTANTIATE_TEST_SUITE_P(Formats, Decompress, testing::ValuesIn(formats),
                          [](const auto &info) { return std::string{info.param.name}; });
 
-TEST_P(Decompress, GivesBackWhatTheHostPacked) {
+TEST_P(Decompress, UnpacksFilesOfHostTools) {
   for (size_t size : {size_t{1}, size_t{100}, size_t{3000000}}) {
     Bytes data = sample(size), packed = through(GetParam().command, data), out(size), small;
     size_t length = size;
@@ -83,17 +84,17 @@ TEST_P(Decompress, GivesBackWhatTheHostPacked) {
     EXPECT_EQ(length, size);
     EXPECT_EQ(out, data);
 
-    small.reserve(size);  // an address even without room
+    small.reserve(size);  // so that data() isn't null even if it is empty
     small.resize(size - 1);
     length = small.size();
-    EXPECT_NE(GetParam().decode(packed, small.data(), &length), 0) << "one byte too little room";
+    EXPECT_NE(GetParam().decode(packed, small.data(), &length), 0) << "output buffer one byte too small";
     EXPECT_LE(length, small.size());
   }
 }
 
-// As a download leaves it that broke off.
-TEST_P(Decompress, APartOfAFileIsRefused) {
-  constexpr size_t kTrailer = 8;  // which isn't looked at
+// Interrupted downloads leave truncated files.
+TEST_P(Decompress, TruncatedFilesAreRejected) {
+  constexpr size_t kTrailer = 8;  // bytes at the end of a file that the decoders ignore
   const Bytes data = sample(100000), packed = through(GetParam().command, data);
   for (size_t size = 1; size < packed.size() - kTrailer; size += packed.size() / 20) {
     const Bytes part(packed.begin(), packed.begin() + ptrdiff_t(size));
@@ -103,8 +104,8 @@ TEST_P(Decompress, APartOfAFileIsRefused) {
   }
 }
 
-// Somebody else's data may lie there.
-TEST_P(Decompress, NothingChangesBehindTheResult) {
+// The memory after the result may contain other data.
+TEST_P(Decompress, NothingIsWrittenAfterTheResult) {
   for (size_t blocks : {0, 1, 3}) {
     for (size_t rest = 1; rest < 60; rest += 7) {
       Bytes data(blocks * 65536 + rest);
@@ -116,7 +117,7 @@ TEST_P(Decompress, NothingChangesBehindTheResult) {
       ASSERT_EQ(length, data.size());
       EXPECT_EQ(std::count(out.begin() + length, out.end(), 0xee), 200) << data.size();
 
-      length--;  // a part is no result
+      length--;  // a truncated result is an error
       EXPECT_NE(GetParam().decode(packed, out.data(), &length), 0) << data.size();
     }
   }
@@ -130,7 +131,7 @@ TEST_P(Decompress, DamagedStreamsStayInBounds) {
     if (round % 2) damaged.resize(random() % damaged.size());
     for (int i = random() % 4; i >= 0 && !damaged.empty(); i--)
       damaged[random() % (random() % 2 ? damaged.size() : std::min<size_t>(damaged.size(), 40))] = u8(random());
-    damaged.shrink_to_fit();  // reading behind it gets noticed
+    damaged.shrink_to_fit();  // so that the sanitizer detects reads beyond its end
     Bytes out(data.size());
     size_t length = out.size();
     GetParam().decode(damaged, out.data(), &length);
@@ -138,8 +139,7 @@ TEST_P(Decompress, DamagedStreamsStayInBounds) {
   }
 }
 
-// A size in the header takes the place of the mark at the end.
-TEST(Lzma, EndsAtItsSize) {
+TEST(Lzma, NeedsNoEndMarkIfTheSizeIsKnown) {
   Bytes ten_zeros{0x5d, 0, 0, 1, 0, 10};
   ten_zeros.resize(30);
   Bytes out(20, 0xee);
@@ -152,7 +152,7 @@ TEST(Lzma, EndsAtItsSize) {
   EXPECT_EQ(std::ranges::count(out, 0), 10);
 }
 
-TEST(Gunzip, TellsWhyAHeaderIsRefused) {
+TEST(Gunzip, InvalidHeadersAreRejected) {
   u8 reserved_flag[20] = {0x1f, 0x8b, 8, 0x20};
   u8 endless_name[20] = {0x1f, 0x8b, 8, 0x08, 0, 0, 0, 0, 0, 3, 'x', 'x', 'x', 'x', 'x', 'x', 'x', 'x', 'x', 'x'};
   EXPECT_EQ(gzip_parse_header(reserved_flag, sizeof reserved_flag), -1);
@@ -160,8 +160,8 @@ TEST(Gunzip, TellsWhyAHeaderIsRefused) {
   EXPECT_EQ(gzip_parse_header(reserved_flag, 3), -1);
 }
 
-// Some tools put more into a header than others.
-TEST(Gunzip, SkipsWhatAHeaderMayHold) {
+// Some tools add optional fields to the header.
+TEST(Gunzip, OptionalHeaderFieldsAreSkipped) {
   const Bytes data = sample(1000);
   Bytes packed = through("gzip -c", data), out(data.size());
   packed[3] = 0x1e;
@@ -188,12 +188,14 @@ TEST_F(GzWrite, FillsTheLastBlockWithZerosAndTouchesNothingElse) {
   EXPECT_EQ(disk.data, expected);
 }
 
-TEST_F(GzWrite, ReportsWhatWentWrong) {
+TEST_F(GzWrite, FailsOnWriteErrorsAndInvalidInput) {
   disk.good_blocks = 20;
   EXPECT_EQ(gzwrite(packed.data(), packed.size(), &disk.device, 8 * kBlock, 0, 0), -1) << "short write";
   disk.good_blocks = kBlocks;
-  EXPECT_EQ(gzwrite(packed.data(), packed.size(), &disk.device, 0x300, 0, 0), -1) << "buffer not in blocks";
-  EXPECT_EQ(gzwrite(packed.data(), packed.size(), &disk.device, 8 * kBlock, 100, 0), -1) << "offset not in blocks";
+  EXPECT_EQ(gzwrite(packed.data(), packed.size(), &disk.device, 0x300, 0, 0), -1)
+      << "buffer size not a multiple of the block size";
+  EXPECT_EQ(gzwrite(packed.data(), packed.size(), &disk.device, 8 * kBlock, 100, 0), -1)
+      << "offset not a multiple of the block size";
   EXPECT_EQ(gzwrite(packed.data(), packed.size(), &disk.device, 8 * kBlock, 190 * kBlock, 0), -1) << "too large";
   EXPECT_EQ(gzwrite(packed.data(), 12, &disk.device, 8 * kBlock, 0, 0), -1) << "shorter than its trailer";
   Bytes wrong_crc = packed;
@@ -201,7 +203,7 @@ TEST_F(GzWrite, ReportsWhatWentWrong) {
   EXPECT_EQ(gzwrite(wrong_crc.data(), wrong_crc.size(), &disk.device, 8 * kBlock, 0, 0), -1);
 }
 
-TEST_F(GzWrite, NeverWritesBehindTheExpectedSize) {
+TEST_F(GzWrite, NeverWritesBeyondTheExpectedSize) {
   Bytes lying = packed;
   u32 claimed = 4 * kBlock;
   memcpy(&lying[lying.size() - 4], &claimed, 4);

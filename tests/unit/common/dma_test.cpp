@@ -1,4 +1,5 @@
-// Transfers of a played device: it sees only what was cleaned for it, and is seen only where memory was read anew.
+// Tests DMA transfers with a fake device. They must clean the caches before it accesses memory, and invalidate them
+// before its data is read.
 #include "common/dma/dma.h"
 
 #include <numeric>
@@ -37,9 +38,7 @@ TEST_F(Dma, ReceivesAnywhereWithoutTouchingNeighbours) {
     bool direct;
   } cases[] = {
       {0, 128, 128, true}, {64, 64, 64, true},  {1, 64, 64, false}, {0, 65, 65, false},   {3, 200, 200, false},
-      {64, 8, 8, false},   {5, 100, 17, false}, {5, 100, 0, false}, {5, 100, 1000, false}};  // a device that claims
-                                                                                             // more than it was given
-                                                                                             // room for
+      {64, 8, 8, false},   {5, 100, 17, false}, {5, 100, 0, false}, {5, 100, 1000, false}};  // reports too many bytes
   for (auto &[offset, size, received, direct] : cases) {
     SCOPED_TRACE(testing::Message() << offset << "+" << size);
     memcpy(memory, before, sizeof memory);

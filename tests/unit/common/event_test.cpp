@@ -1,4 +1,4 @@
-// Events reach the listeners in their fixed order, and an error stops them.
+// Events reach listeners declared with EVENT_LISTENER first, then those registered at run time. An error stops them.
 #include "common/events/event.h"
 
 #include <string>

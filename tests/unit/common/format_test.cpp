@@ -34,7 +34,7 @@ std::string printed(Action action) {
   return console_output;
 }
 
-// Where the C library agrees, it is the judge.
+// Where the C library has the same conversion, the results must be equal.
 TEST(Format, NumbersAsTheCLibraryPrintsThem) {
   char theirs[256];
   for (const char *format :
@@ -66,7 +66,7 @@ TEST(Format, OwnConversions) {
   EXPECT_EQ(formatted("%pUs", uuid), "system");
   EXPECT_EQ(formatted("%pa", &address), "0x0000000089800000");
   EXPECT_EQ(formatted("%p", nullptr), "0000000000000000");
-  EXPECT_EQ(formatted("%pabc:", nullptr), "<NULL>:") << "letters after %p belong to it";
+  EXPECT_EQ(formatted("%pabc:", nullptr), "<NULL>:") << "letters after %p are part of the conversion";
   EXPECT_EQ(formatted("%8p", reinterpret_cast<void *>(0xabc)), "     abc");
   EXPECT_EQ(formatted("%dE", -ENOENT), "-2: No such file or directory");
   EXPECT_EQ(formatted("%dE %dE", -41, INT_MIN), "-41: Unknown error -2147483648: Unknown error");
@@ -94,7 +94,7 @@ TEST(Format, CutsAtTheBuffersEnd) {
   EXPECT_EQ(tarn::snprintf(nullptr, 0, "%100d", 1), 100);
   memset(text, 'x', sizeof text);
   EXPECT_EQ(tarn::snprintf(text, sizeof text, "a%ls", u"\u20ac"), 4);
-  EXPECT_STREQ(text, "a") << "no half characters";
+  EXPECT_STREQ(text, "a") << "characters must not be cut in half";
   has_memory = true;
   EXPECT_EQ(formatted("<%pZ>", text), "<a thing>");
   has_memory = false;
@@ -115,7 +115,7 @@ TEST(Format, GrowingTextIsCutBetweenCharacters) {
     EXPECT_EQ(cut.view(), text.substr(0, whole[room]));
     EXPECT_EQ(cut.is_cut(), room < text.size());
     cut.add("!");
-    EXPECT_EQ(buffer, text.substr(0, whole[room])) << "nothing follows a gap";
+    EXPECT_EQ(buffer, text.substr(0, whole[room])) << "nothing may be added after a cut";
   }
 }
 
@@ -148,7 +148,7 @@ TEST(HexDump, Lines) {
   char line[76];
   EXPECT_EQ(hexdump_line(0x17fffffff0, data, 1, 16, 16, line, sizeof line), 16);
   EXPECT_TRUE(std::string_view{line}.starts_with("17fffffff0: 30 31")) << line;
-  EXPECT_EQ(strlen(line), sizeof line - 1) << "a longer address costs text, never the bytes behind the buffer";
+  EXPECT_EQ(strlen(line), sizeof line - 1) << "a longer address shortens the text, and must not overflow the buffer";
   EXPECT_EQ(hexdump_line(0, data, 1, 16, 16, line, sizeof line - 1), -ENOSPC);
   EXPECT_EQ(printed([&] { print_hex_dump("> ", DUMP_PREFIX_OFFSET, 16, 2, data, 18, true); }),
             "> 00000000: 3130 3332 3534 3736 3938 6261 6463 6665  0123456789abcdef\n"
@@ -188,9 +188,9 @@ TEST(Numbers, BaseRules) {
   }
 }
 
-TEST(Numbers, WholeTexts) {
+TEST(Numbers, StrictParsingRejectsTrailingCharacters) {
   ulong value;
-  for (const char *text : {"42", "42\n", "42\r", "42\r\n"}) {  // as lines of files end
+  for (const char *text : {"42", "42\n", "42\r", "42\r\n"}) {  // one line end is ignored
     EXPECT_EQ(strict_strtoul(text, 10, &value), 0);
     EXPECT_EQ(value, 42u);
   }

@@ -29,7 +29,8 @@ struct Piece {
   u8 mark;
 };
 
-// Random use, each block filled with its own mark: an overlap or a lost byte shows as a wrong mark.
+// Allocates, resizes and frees blocks at random. Each block is filled with its own value, which reveals overlaps and
+// lost data.
 TEST_F(GeneralHeap, BlocksNeverOverlapAndSpaceComesBack) {
   std::mt19937 random{1};
   std::vector<Piece> pieces;
@@ -68,7 +69,7 @@ TEST_F(GeneralHeap, BlocksNeverOverlapAndSpaceComesBack) {
     check(piece);
     general_heap::release(piece.data);
   }
-  EXPECT_TRUE(general_heap::allocate(kSize - 4096)) << "all of it is one free block again";
+  EXPECT_TRUE(general_heap::allocate(kSize - 4096)) << "adjacent free blocks must be merged";
 }
 
 TEST_F(GeneralHeap, ImpossibleRequestsLeaveItUsable) {
@@ -83,16 +84,17 @@ TEST_F(GeneralHeap, ImpossibleRequestsLeaveItUsable) {
   EXPECT_EQ(block[99], 7);
   general_heap::release(block);
   general_heap::release(block);
-  EXPECT_NE(general_heap::allocate(100), general_heap::allocate(100)) << "freed twice, handed out once";
+  EXPECT_NE(general_heap::allocate(100), general_heap::allocate(100))
+      << "a block that was freed twice must not be allocated twice";
 }
 
-TEST_F(GeneralHeap, ARefusedShrinkTouchesNothing) {
+TEST_F(GeneralHeap, AnInvalidShrinkChangesNothing) {
   u8 *start = static_cast<u8 *>(sbrk(4096));
   start[4095] = 9;
   EXPECT_EQ(sbrk(-8192), reinterpret_cast<void *>(-1));
   EXPECT_EQ(start[4095], 9);
   EXPECT_EQ(sbrk(-4096), start + 4096);
-  EXPECT_EQ(static_cast<u8 *>(sbrk(4096))[4095], 0) << "memory is taken cleared";
+  EXPECT_EQ(static_cast<u8 *>(sbrk(4096))[4095], 0) << "sbrk() must return zeroed memory";
 }
 
 }  // namespace

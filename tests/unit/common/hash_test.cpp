@@ -24,7 +24,7 @@ Bytes in_one_go(const char *name, const Bytes &data) {
   return digest;
 }
 
-// The data in pieces of growing size, so that every fill of the block buffer occurs.
+// Hashes the data in pieces of growing size, so that the block buffer is filled to every possible level.
 Bytes in_pieces(const char *name, const Bytes &data) {
   std::vector<image_region> regions;
   for (size_t start = 0, size = 0; start <= data.size(); start += size++)
@@ -44,7 +44,7 @@ TEST(Hash, DigestsAreThoseOfOpenssl) {
     for (const char *name : {"md5", "sha1", "sha256"}) {
       Bytes expected = host_digest(name, data);
       EXPECT_EQ(in_one_go(name, data), expected) << name << " of " << size;
-      if (name == std::string("md5")) continue;  // only in one go
+      if (name == std::string("md5")) continue;  // can't be hashed in pieces
       EXPECT_EQ(in_pieces(name, data), expected) << name << " of " << size;
     }
   }
@@ -72,7 +72,7 @@ TEST(Hash, ChecksumsDifferInByteOrder) {
   EXPECT_EQ(in_pieces("crc16-ccitt", data), (Bytes{0xd6, 0x9d}));
 }
 
-TEST(Hash, RefusesWhatItCannotDo) {
+TEST(Hash, UnknownAlgorithmsAndWrongSizesAreRejected) {
   const hash_algo *algo;
   image_region region{"", 0};
   u8 digest[HASH_MAX_DIGEST_SIZE];
@@ -84,7 +84,7 @@ TEST(Hash, RefusesWhatItCannotDo) {
   void *context;
   ASSERT_EQ(algo->hash_init(algo, &context), 0);
   EXPECT_EQ(algo->hash_finish(algo, context, digest, 20), -1);
-  EXPECT_EQ(algo->hash_finish(algo, context, digest, 32), 0) << "the context is kept";
+  EXPECT_EQ(algo->hash_finish(algo, context, digest, 32), 0) << "the failed call must keep the context";
 }
 
 TEST(Hash, CommandPrintsAndStores) {

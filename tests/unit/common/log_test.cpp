@@ -1,4 +1,4 @@
-// Log messages: which ones pass, and what the console shows of them.
+// Tests which log messages pass the filters, and what the console shows of them.
 #include "common/console/log.h"
 
 #include <sstream>
@@ -25,7 +25,7 @@ struct Log : testing::Test {
   }
   ~Log() { (void)log_init(); }
 
-  // What one command prints; its result is in `result`.
+  // Runs a command line. Returns what it prints, and stores its result in `result`.
   std::string run(const std::string &line) {
     std::vector<std::string> words;
     std::istringstream in{line};
@@ -46,7 +46,7 @@ int emit(int category, int level, const char *text, const char *file = "drivers/
   return _log(log_category_t(category), level, file, 123, "probe", "%s", text);
 }
 
-TEST_F(Log, LevelDecidesUnlessForced) {
+TEST_F(Log, MessagesAreFilteredByLevelUnlessForced) {
   for (bool ready : {false, true}) {
     if (!ready) gd->flags &= ~GD_FLG_LOG_READY;
     else (void)log_init();
@@ -75,7 +75,7 @@ TEST_F(Log, LongTextIsCut) {
 
 TEST_F(Log, Filters) {
   struct Case {
-    const char *filters;  // each a "log filter-add"
+    const char *filters;  // options of "log filter-add" commands, separated by semicolons
     int category, level;
     const char *file;
     bool passes;

@@ -1,4 +1,4 @@
-// The short way through a flat tree and libfdt's own, which the linker keeps under another name.
+// Compares the loader's faster functions for walking a flat tree with those of libfdt, which the linker has renamed.
 #include <gtest/gtest.h>
 #include <libfdt.h>
 
@@ -25,7 +25,7 @@ void expect_equal_walks(const void *blob, int size) {
   }
 }
 
-TEST(FdtWalk, GoesAsLibfdtDoesAlsoWhereATreeIsDamaged) {
+TEST(FdtWalk, MatchesLibfdtEvenForDamagedTrees) {
   auto tree = compile_tree(R"( status = "okay"; bus@12 { reg = <1>; empty; leaf { }; }; last { }; )");
   auto *blob = reinterpret_cast<u8 *>(tree.data());
   const int size = int(fdt_size_dt_struct(blob));

@@ -8,7 +8,7 @@
 namespace tarn {
 namespace {
 
-TEST(FlatTreeMap, AnswersAsWithoutIt) {
+TEST(FlatTreeMap, ReturnsTheSameResultsAsLibfdt) {
   auto tree = compile_tree(R"(
     interrupts = <&pic>;
     bus { uart@1 { clocks = <&osc>; status = "okay"; compatible = "a,uart"; }; deep { deeper { reg = <1 2 3 4>; }; }; };
@@ -54,7 +54,7 @@ TEST(FlatTreeMap, AnswersAsWithoutIt) {
   expect_equal();
 }
 
-TEST(FlatTreeMap, LeavesDamagedTreesToTheLibrary) {
+TEST(FlatTreeMap, DamagedTreesAreReadWithinBounds) {
   auto tree = compile_tree(R"( status = "okay"; bus { reg = <1>; }; )");
   auto *blob = reinterpret_cast<std::byte *>(tree.data());
   for (uint32_t at = 0; at < fdt_size_dt_struct(blob); at++) {

@@ -23,7 +23,7 @@ G_DNL_BIND_CALLBACK(idle, [](usb_configuration *) { return 0; });
 
 namespace {
 
-TEST(DownloadLoop, AHostThatSendsTheBoardAwayAndResetsTheBusRestartsIt) {
+TEST(DownloadLoop, DetachFollowedByABusResetRestartsTheBoard) {
   UsbCable cable;
   for (bool reset : {false, true}) {
     bus_was_reset = reset;
@@ -41,7 +41,7 @@ TEST(DownloadLoop, AHostThatSendsTheBoardAwayAndResetsTheBusRestartsIt) {
   }
 }
 
-// The host must not hear that all is well.
+// If the loop continued, the host would be told that the download has succeeded.
 TEST(DownloadLoop, EndsWhenTheLastDataCannotBeWritten) {
   UsbCable cable;
   dfu_entity entity{};

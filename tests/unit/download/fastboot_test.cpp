@@ -1,4 +1,4 @@
-// Fastboot, from the command line of a host to the blocks of the card.
+// Tests fastboot, from the host's commands to the blocks on the card.
 #include "download/fastboot/fastboot.h"
 
 #include <filesystem>
@@ -51,7 +51,7 @@ class FastbootTest : public DiskTest {
     console_output.clear();
   }
 
-  // The protocol without a wire.
+  // Passes a command line directly to the loader, without USB. Returns the answer.
   std::string say(std::string line) {
     char response[FASTBOOT_RESPONSE_LEN] = "";
     (void)fastboot_handle_command(line.data(), response);
@@ -104,8 +104,8 @@ TEST_F(FastbootTest, FlashesOverTheWire) {
   console_input.clear();
 }
 
-// The host asks for a start, which begins when the controller is at rest and not before the answer has left.
-TEST_F(FastbootTest, BootsWhenTheControllerRests) {
+// The host's request to boot is only carried out after the answer has been sent and the controller has been stopped.
+TEST_F(FastbootTest, BootsOnlyAfterStoppingTheController) {
   env_set("fastboot_bootcmd", "setenv booted yes");
   for (bool answer_is_taken : {false, true}) {
     UsbCable cable;
@@ -124,7 +124,7 @@ TEST_F(FastbootTest, BootsWhenTheControllerRests) {
   }
 }
 
-TEST_F(FastbootTest, CablePulledAndHostConfused) {
+TEST_F(FastbootTest, IncompleteDownloadsAreNotFlashed) {
   UsbCable cable;
   cable.plug_in([&] {
     for (int when = 0; when < 12; when++) {
@@ -138,7 +138,7 @@ TEST_F(FastbootTest, CablePulledAndHostConfused) {
     }
     cable.enumerate();
     EXPECT_TRUE(cable.send(kOut, "flash:rootfs"));
-    EXPECT_EQ(cable.receive(kIn, 64), "FAILno image downloaded") << "half an image is none";
+    EXPECT_EQ(cable.receive(kIn, 64), "FAILno image downloaded") << "an incomplete image must not be flashed";
   });
   ulong written = card.blocks_written;
   EXPECT_EQ(run(start), 0);
@@ -202,18 +202,19 @@ TEST_F(FastbootTest, Variables) {
     EXPECT_EQ(say(c.question), c.answer) << c.question;
 }
 
-// What a host says is data, never a command.
+// Parameters from the host must never be run as commands.
 TEST_F(FastbootTest, OemCommandsTakeNumbersOnly) {
   without_wire();
   EXPECT_EQ(say("oem bootbus:0;setenv owned 1"), "FAILCannot set oem bootbus");
   EXPECT_EQ(say("oem partconf:$(x)"), "FAILCannot set oem partconf");
-  EXPECT_EQ(say("oem partconf:1 1 1 1 1 1 1 1 1 1 1"), "FAILCannot set oem partconf") << "would be cut";
+  EXPECT_EQ(say("oem partconf:1 1 1 1 1 1 1 1 1 1 1"), "FAILCannot set oem partconf")
+      << "the parameter would be truncated";
   EXPECT_EQ(say("oem partconf"), "FAILExpected command parameter");
   EXPECT_EQ(env_get("owned"), nullptr);
   EXPECT_EQ(say("oem format"), "FAILpartitions not set");
 }
 
-TEST_F(FastbootTest, PlacesToFlash) {
+TEST_F(FastbootTest, FlashesAliasesRawAreasAndPartitionTables) {
   without_wire();
   std::string image = pattern(5000);
   load(image);
@@ -226,7 +227,8 @@ TEST_F(FastbootTest, PlacesToFlash) {
   EXPECT_EQ(say("flash:gpt"), "FAILinvalid GPT partition");
   EXPECT_EQ(say("flash:mbr"), "FAILinvalid MBR partition");
   EXPECT_EQ(say("download:00000010"), "DATA00000010");
-  EXPECT_EQ(say("flash:rootfs"), "FAILno image downloaded") << "half of the next image over the last one";
+  EXPECT_EQ(say("flash:rootfs"), "FAILno image downloaded")
+      << "the next download has already overwritten a part of the image";
   load(pattern(1000 * 512 + 1));
   std::string behind = on_card(10240 + 1000, 512);
   EXPECT_EQ(say("flash:small"), "FAILtoo large for partition");
@@ -245,7 +247,7 @@ TEST_F(FastbootTest, PlacesToFlash) {
   EXPECT_EQ(on_card(0, 34 * 512), table);
 }
 
-// Images of a tool that nobody here wrote.
+// The images are made by the usual host tool.
 TEST_F(FastbootTest, SparseImages) {
   without_wire();
   std::string raw = pattern(200000) + std::string(600000, 0) + pattern(50000);
@@ -267,7 +269,7 @@ TEST_F(FastbootTest, SparseImages) {
   EXPECT_EQ(say("flash:small"), "FAILRequest would exceed partition size!");
   EXPECT_EQ(on_card(11240, 1048 * 512), behind);
 
-  // Whatever is wrong with it, no block outside the partition and no byte behind the image is touched.
+  // Damaged images must cause no writes outside the partition, and no reads beyond the end of the image.
   std::string card_before = on_card(0, 12288 * 512), card_behind = on_card(20480, 1000 * 512);
   std::vector<u8> exact;
   for (size_t place = 0; place < 120; place += 1 + (place > 40)) {
@@ -303,7 +305,7 @@ TEST_F(FastbootTest, SparseCornerCases) {
            {header(4096, 2, 1) + chunk(0xcac1, 1, 4108) + data, "FAILsparse image write failure"},
            {header(4096, 1, 2) + chunk(0xcac1, 1, 4108) + data + chunk(0xcac4, 0, 12), "OKAY"},
            {header(4096, 1, 2) + chunk(0xcac4, 0, 16) + "crc!" + chunk(0xcac1, 1, 4108) + data, "OKAY"},
-           // The gap is 4 GiB: what comes behind it must not land at its beginning.
+           // The gap is 4 GiB long: the offset of the data after it must not wrap around to the start of the partition.
            {header(4096, 0x100001, 2) + chunk(0xcac3, 0x100000, 12) + chunk(0xcac1, 1, 4108) + data,
             "FAILRequest would exceed partition size!"},
            {header(4096, 1, 1) + chunk(0xcac9, 1, 12), "FAILUnknown chunk type"},
@@ -314,7 +316,7 @@ TEST_F(FastbootTest, SparseCornerCases) {
   EXPECT_EQ(on_card(12288, 4096), data);
 }
 
-// All of the partition, also where it shares a group with its neighbours or is smaller than one; and nothing of theirs.
+// Erases exactly the partition, even if it shares erase groups with its neighbours or is smaller than a group.
 TEST_F(FastbootTest, ErasesThePartitionOnly) {
   without_wire();
   for (auto [place, start, count] : {std::tuple{"1500 4000", 1500, 4000}, {"1 1000", 1, 1000}}) {
@@ -328,8 +330,8 @@ TEST_F(FastbootTest, ErasesThePartitionOnly) {
   EXPECT_EQ(say("erase:none"), "FAILinvalid partition or device");
 }
 
-// The ramdisk and the device trees behind the kernel keep their places in the image's order.
-TEST_F(FastbootTest, NewKernelInABootImage) {
+// The ramdisk and the device trees after the kernel are moved if the new kernel needs another number of pages.
+TEST_F(FastbootTest, ReplacesTheKernelOfABootImage) {
   without_wire();
   constexpr u32 kPage = 2048;
   auto paged = [](std::string part) {

@@ -1,4 +1,4 @@
-// FlashLayouts as a host tool writes them, and as it shouldn't.
+// Tests the parser of flash layouts with valid and invalid files.
 #include "download/vexaprog/flash_layout.h"
 
 #include <cstdarg>
@@ -26,11 +26,11 @@ void report(const char *format, ...) {
 
 int parse(std::string_view text, FlashLayout *layout) {
   reported.clear();
-  std::vector<char> exact(text.begin(), text.end());  // so that a byte behind it is noticed
+  std::vector<char> exact(text.begin(), text.end());  // so that the sanitizer detects reads beyond its end
   return parse_flash_layout(bytes_at(static_cast<const void *>(exact.data()), exact.size()), layout, {report});
 }
 
-TEST(FlashLayoutText, TellsWhatGoesWhere) {
+TEST(FlashLayoutText, ValidLayoutsAreParsed) {
   FlashLayout layout;
   ASSERT_EQ(parse("#Opt\tId\tName\tType\tIP\tOffset\r\n\n"
                   "P\t0x04\tfsbl1\tBinary(2)\tnand0\t0\r\n"
@@ -74,7 +74,7 @@ TEST(FlashLayoutText, TellsWhatGoesWhere) {
   }
 }
 
-TEST(FlashLayoutText, RefusalsNameTheLine) {
+TEST(FlashLayoutText, ErrorMessagesNameTheLine) {
   const struct {
     const char *line, *message;
   } cases[] = {

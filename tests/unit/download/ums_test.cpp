@@ -1,4 +1,4 @@
-// The board as a disk of the host.
+// Tests the board as a USB disk of the host.
 #include <gtest/gtest.h>
 
 #include "drivers/block/partitions/disk_fixture.h"
@@ -62,7 +62,7 @@ class UmsTest : public DiskTest {
     return "\x28" + std::string(1, 0) + big(sector, 4) + '\0' + big(count, 2) + '\0';
   }
   static std::string write10(u32 sector, u16 count) { return "\x2a" + read10(sector, count).substr(1); }
-  // Key, additional code and its qualifier.
+  // Returns the sense key, the additional sense code and its qualifier as one number.
   u32 sense(u8 lun = 0) {
     std::string data = ask(std::string("\x03\0\0\0\x12\0", 6), 18, lun).data;
     return u32(u8(data[2]) << 16 | u8(data[12]) << 8 | u8(data[13]));
@@ -84,7 +84,7 @@ std::string pattern(size_t size) {
 TEST_F(UmsTest, ReadsAndWritesWhatTheHostAsks) {
   std::string first = pattern(300 * 1024), second = pattern(512 * 3);
   serve("ums 0 mmc 0", [&] {
-    EXPECT_EQ(*cable.control(0xa1, 0xfe, 0, 0, 1), std::string(1, 0)) << "the last unit's number";
+    EXPECT_EQ(*cable.control(0xa1, 0xfe, 0, 0, 1), std::string(1, 0)) << "the highest unit number";
     EXPECT_EQ(ask(std::string("\x25", 1) + std::string(9, 0), 8).data, big(kBlocks - 1, 4) + big(512, 4));
     EXPECT_EQ(ask(std::string(6, 0)).status, 0);
     EXPECT_EQ(give(write10(3, 600), first).status, 0);
@@ -134,15 +134,15 @@ TEST_F(UmsTest, FailuresOfTheDiskReachTheHost) {
     EXPECT_EQ(written.status, 1);
     EXPECT_EQ(written.residue, 600 * 512u);
     EXPECT_EQ(sense(), 0x030c02u);
-    EXPECT_EQ(sense(), 0u) << "told once";
-    EXPECT_EQ(ask(std::string("\x2f\0\0\0\x01\x90\0\0\x01\0", 10)).status, 1) << "verify";
+    EXPECT_EQ(sense(), 0u) << "an error must be reported only once";
+    EXPECT_EQ(ask(std::string("\x2f\0\0\0\x01\x90\0\0\x01\0", 10)).status, 1) << "verifying a bad block must fail";
     EXPECT_EQ(ask(read10(0, 1), 512).status, 0);
     disk.error = -EIO;
     EXPECT_EQ(give(write10(0, 1), pattern(512)).status, 1);
   });
 }
 
-TEST_F(UmsTest, AWriteThatTheHostBreaksOffLeavesWhatLiesBehind) {
+TEST_F(UmsTest, AnAbortedWriteChangesNoLaterBlocks) {
   std::string before = on_disk(2, 6);
   serve("ums 0 mmc 0", [&] {
     EXPECT_TRUE(cable.send(kOut, wrapper(write10(0, 8), 8 * 512, false)));
@@ -153,8 +153,8 @@ TEST_F(UmsTest, AWriteThatTheHostBreaksOffLeavesWhatLiesBehind) {
   EXPECT_EQ(on_disk(2, 6), before);
 }
 
-// What the host announces and what its command means need not agree.
-TEST_F(UmsTest, HostAndCommandDisagree) {
+// The length and direction that the host announces may differ from those of its command.
+TEST_F(UmsTest, MismatchedLengthsAndDirectionsAreReported) {
   serve("ums 0 mmc 0", [&] {
     Answer inquiry = ask(std::string("\x12\0\0\0\xff\0", 6), 255);
     EXPECT_EQ(inquiry.data.substr(0, 36), std::string("\0\x80\x02\x02\x1f\0\0\0", 8) + "Linux   UMS disk 0      ffff");
@@ -169,14 +169,14 @@ TEST_F(UmsTest, HostAndCommandDisagree) {
       u32 residue;
     };
     for (const Case &c : std::initializer_list<Case>{
-             {read10(0, 4), 700, true, 2, 188},                               // less than a whole number of sectors
-             {read10(0, 1), 2048, true, 0, 1536},                             // more than there is
-             {read10(0, 1), 300 * 1024, true, 0, 300 * 1024 - 512},           // and more than the buffer holds
-             {write10(8, 1), 512, true, 2, 512},                              // the other way round
-             {write10(8, 2), 700, false, 2, 188},                             //
-             {std::string("\xa0", 1) + std::string(11, 0), 64, true, 1, 64},  // unknown
+             {read10(0, 4), 700, true, 2, 188},                               // not a whole number of sectors
+             {read10(0, 1), 2048, true, 0, 1536},                             // more than the command returns
+             {read10(0, 1), 300 * 1024, true, 0, 300 * 1024 - 512},           // more than the buffer holds
+             {write10(8, 1), 512, true, 2, 512},                              // wrong direction
+             {write10(8, 2), 700, false, 2, 188},                             // not a whole number of sectors
+             {std::string("\xa0", 1) + std::string(11, 0), 64, true, 1, 64},  // unknown command
              {std::string("\x9e\x10\0\0\0\0\0\0\0\0\0\0\0\x20\0\0", 16), 32, true, 1, 32},
-             {std::string("\x28\0\0\0\0\0", 6), 512, true, 2, 512},  // too short
+             {std::string("\x28\0\0\0\0\0", 6), 512, true, 2, 512},  // command too short
              {std::string("\x12\x01\0\0\x24\0", 6), 36, true, 1, 36},
          }) {
       SCOPED_TRACE(int(u8(c.command[0])));
@@ -225,10 +225,10 @@ TEST_F(UmsTest, SeveralUnits) {
     EXPECT_NE(output, "") << wrong;
   }
   FakeDisk large{"host", 0, 100, 4096};
-  EXPECT_EQ(run("ums 0 host 0"), 1) << "only sectors of 512 bytes";
+  EXPECT_EQ(run("ums 0 host 0"), 1) << "only sectors of 512 bytes are supported";
 }
 
-// Resets, new configurations and cables pulled at any time cost the host its command and nothing else.
+// Resets and configuration changes at any time only abort the current command.
 TEST_F(UmsTest, SurvivesInterruptions) {
   serve("ums 0 mmc 0", [&] {
     for (int when = 0; when < 40; when++) {
@@ -243,7 +243,7 @@ TEST_F(UmsTest, SurvivesInterruptions) {
       } else if (when % 3 == 1) {
         EXPECT_TRUE(cable.control(0, 9, 1, 0, 0));
       } else {
-        EXPECT_TRUE(cable.control(0x21, 0xff, 0, 0, 0)) << "reset by the class's own request";
+        EXPECT_TRUE(cable.control(0x21, 0xff, 0, 0, 0)) << "the reset request of the mass storage class";
       }
       cable.let_pass(2);
       EXPECT_EQ(ask(std::string(6, 0)).status, 0);
@@ -254,8 +254,7 @@ TEST_F(UmsTest, SurvivesInterruptions) {
   });
 }
 
-// A host that speaks something else ends the command, whatever it says.
-TEST_F(UmsTest, GarbageEndsIt) {
+TEST_F(UmsTest, AnInvalidCommandWrapperEndsTheUmsCommand) {
   std::string good = wrapper(read10(0, 1), 512, true);
   for (size_t place : {0, 12, 13, 14, 31}) {
     SCOPED_TRACE(place);

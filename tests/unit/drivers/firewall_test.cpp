@@ -1,4 +1,4 @@
-// The firewall in front of the peripherals, over registers in ordinary memory.
+// The firewall that protects the peripherals, with its registers in ordinary memory.
 #include "driver_model.h"
 #include "lib/error_codes.h"
 
@@ -44,7 +44,7 @@ class Firewall : public DriverModelTest {
   }
 };
 
-TEST_F(Firewall, OnlyPeripheralsThatWeMayUseAreBound) {
+TEST_F(Firewall, OnlyAccessiblePeripheralsAreBound) {
   struct {
     u32 secure, rules, semaphore;
     bool bound;
@@ -73,24 +73,26 @@ TEST_F(Firewall, OnlyPeripheralsThatWeMayUseAreBound) {
   }
 }
 
-TEST_F(Firewall, ASharedPeripheralIsHeldOnlyWhileInUse) {
+TEST_F(Firewall, ASharedPeripheralIsLockedOnlyWhileInUse) {
   rules() = kFiltered | kShared | kSharedWithUs;
   start(tree());
   udevice *dev = find();
   ASSERT_TRUE(dev);
   EXPECT_EQ(semaphore(), 0u);
+  // The semaphore is free. Real hardware enters the number of the processor that takes it. Memory doesn't, so our
+  // number is set here.
   semaphore() = 0x10;
   EXPECT_EQ(device_probe(dev), 0);
   EXPECT_EQ(semaphore(), kSemaphoreOfUs);
   EXPECT_EQ(device_remove(dev, DM_REMOVE_NORMAL), 0);
   EXPECT_EQ(semaphore(), 0x10u);
 
-  // Another processor was faster.
+  // Another processor has taken the semaphore meanwhile.
   semaphore() = kSemaphoreOfOther;
   EXPECT_EQ(device_probe(dev), -EACCES);
   EXPECT_EQ(semaphore(), kSemaphoreOfOther);
 
-  // What has changed hands is not ours to give back.
+  // A semaphore that now belongs to another processor must not be released.
   semaphore() = 0x10;
   EXPECT_EQ(device_probe(dev), 0);
   semaphore() = kSemaphoreOfOther;

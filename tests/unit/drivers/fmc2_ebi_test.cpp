@@ -1,4 +1,5 @@
-// The external bus of the memory controller, over registers in ordinary memory: what each bank's node makes of them.
+// The external bus of the memory controller, with its registers in ordinary memory: what the driver writes for each
+// bank's node.
 #include <algorithm>
 
 #include "driver_model.h"
@@ -33,7 +34,7 @@ class ExternalBus : public DriverModelTest {
   void SetUp() override { std::ranges::fill(registers_, 0); }
 };
 
-// Properties go without their common beginning.
+// `properties` are given without their common prefix, "zq,fmc2-ebi-cs-".
 std::string bank(int number, int type, std::initializer_list<const char *> properties = {}) {
   std::string text = "memory@" + std::to_string(number) + " { reg = <" + std::to_string(number) +
                      " 0 0x100>; zq,fmc2-ebi-cs-transaction-type = <" + std::to_string(type) + ">; ";
@@ -41,13 +42,13 @@ std::string bank(int number, int type, std::initializer_list<const char *> prope
   return text + "}; ";
 }
 
-TEST_F(ExternalBus, PropertiesBecomeRegisters) {
+TEST_F(ExternalBus, PropertiesSetTheRegisters) {
   struct {
     const char *name;
     std::string node;
     u32 control, timings, write_timings, vexor25_control;
   } cases[] = {
-      {"NOR, nothing said", bank(0, 7), 0x5059, 0x300fffff, 0x300fffff, 0x5059},
+      {"NOR, without properties", bank(0, 7), 0x5059, 0x300fffff, 0x300fffff, 0x5059},
       {"synchronous PSRAM", bank(0, 8, {"cpsize = <128>", "address-setup-ns = <1>"}), 0x91115, 0x00ff0000, 0x000f0000,
        0x91115},
       {"20 ns are 6 cycles",
@@ -60,7 +61,8 @@ TEST_F(ExternalBus, PropertiesBecomeRegisters) {
             {"mux-enable", "address-setup-ns = <0>", "address-hold-ns = <0>", "waitpol-high", "wait-enable",
              "asyncwait-enable", "byte-lane-setup-ns = <100>"}),
        0xc09217, 0x000fff11, 0x000fffff, 0xc09217},
-      // 8 cycles make a divider of 7; 60 ns are 16 cycles or 2 periods, which need no latency.
+      // A clock period of 30 ns is 8 cycles, stored as a divider of 7. A latency of 60 ns is 16 cycles, or 2 clock
+      // periods, stored as 0.
       {"continuous clock",
        bank(0, 10, {"cclk-enable", "clk-period-ns = <30>", "data-latency-ns = <60>", "waitcfg-enable"}), 0x181959,
        0x007f0000, 0x000f0000, 0x81959},
@@ -80,7 +82,7 @@ TEST_F(ExternalBus, PropertiesBecomeRegisters) {
   }
 }
 
-TEST_F(ExternalBus, TheMostImpatientMemoryLimitsAllSelects) {
+TEST_F(ExternalBus, MaximumLowPulseTimesAreObserved) {
   std::string banks = bank(0, 0, {"max-low-pulse-ns = <375>"}) + bank(1, 0, {"max-low-pulse-ns = <187>"}) +
                       bank(2, 0, {"max-low-pulse-ns = <375>"});
   EXPECT_EQ(probe(kVexor1, banks), 0);
@@ -91,7 +93,7 @@ TEST_F(ExternalBus, TheMostImpatientMemoryLimitsAllSelects) {
   EXPECT_EQ(reg(8) >> 20 & 3, 2u);
 }
 
-TEST_F(ExternalBus, RefusesWhatCannotWork) {
+TEST_F(ExternalBus, InvalidDeviceTreeNodesAreRejected) {
   const std::string nand = "nand@4 { reg = <4 0 0x100>; }; ";
   struct {
     int generation;
@@ -119,7 +121,7 @@ TEST_F(ExternalBus, RefusesWhatCannotWork) {
   }
 }
 
-TEST_F(ExternalBus, TouchesOnlyWhatBelongsToUs) {
+TEST_F(ExternalBus, ResourcesOfOtherOwnersAreNotUsed) {
   constexpr u32 kFiltered = 1, kShared = 2, kWithUs = 1 << 17;
   struct {
     u32 secure, rules, semaphore;
@@ -145,7 +147,7 @@ TEST_F(ExternalBus, TouchesOnlyWhatBelongsToUs) {
     EXPECT_EQ(reg(16) != 0, !c.message);
   }
 
-  // The common configuration is somebody else's: he has enabled the controller, or not yet.
+  // The common configuration belongs to the secure world, which may not have enabled the controller yet.
   for (u32 not_ready : {0, 1}) {
     SetUp();
     reg(0x300) = 1;

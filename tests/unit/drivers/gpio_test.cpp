@@ -1,4 +1,4 @@
-// GPIO lines: requests through the device tree, logical levels over drivers of either kind, and names.
+// GPIO lines: requests through the device tree, logical levels with both kinds of drivers, and names.
 #include "drivers/gpio/gpio.h"
 
 #include "common/text/format.h"
@@ -9,7 +9,7 @@
 namespace tarn {
 namespace {
 
-// Electrical state of the banks' lines; both banks share it.
+// The electrical state of the lines. All banks share it.
 struct Line {
   bool output, level;
   ulong flags;
@@ -94,7 +94,7 @@ TEST_F(Gpio, ActiveLowIsInvertedOnce) {
   }
 }
 
-TEST_F(Gpio, OpenDrainLetsTheLineGo) {
+TEST_F(Gpio, AnOpenDrainLineIsReleasedWhenHigh) {
   gpio_desc desc;
   ASSERT_EQ(gpio_request_by_name(user, "reset-gpios", 2, &desc, GDF_OUT), 0);
   EXPECT_TRUE(desc.flags & GDF_OPEN_DRAIN);
@@ -129,7 +129,7 @@ TEST_F(Gpio, LinesBelongToOneUser) {
   EXPECT_EQ(dm_gpio_set_value(&none, 1), -EBUSY);
 }
 
-TEST_F(Gpio, ListsEndWhereTheTreeEndsThem) {
+TEST_F(Gpio, ListsAreAsLongAsInTheDeviceTree) {
   gpio_desc list[8];
   EXPECT_EQ(gpio_request_list_by_name(user, "reset-gpios", list, 8, GDF_IN), 3);
   EXPECT_EQ(gpio_request_list_by_name(user, "reset-gpios", list, 8, GDF_IN), -EBUSY);

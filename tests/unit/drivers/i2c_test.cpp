@@ -1,4 +1,4 @@
-// I2C: the messages that the class makes of chip accesses, the command, and the controller's timing.
+// I2C: the messages that the class creates for chip accesses, the command, and the controller's timing.
 #include "drivers/i2c/i2c.h"
 
 #include <cstdlib>
@@ -29,7 +29,7 @@ void PrintTo(const Message &message, std::ostream *out) {
 std::vector<std::vector<Message>> transfers;
 int transfer_result;
 
-// A chip at every address from 0x50 to 0x57: 256 bytes whose value is their number.
+// A chip at every address from 0x50 to 0x57, each with 256 bytes whose value is their offset.
 int fake_xfer(udevice *, i2c_msg *msg, int nmsgs) {
   auto &transfer = transfers.emplace_back();
   for (int i = 0; i < nmsgs; i++) {
@@ -80,7 +80,7 @@ TEST_F(I2cTest, OffsetsBecomeMessages) {
   EXPECT_EQ(transfers.back(), (std::vector<Message>{{0x50, 0, 2, {0x12, 0x34}}, {0x50, I2C_MSG_RD, 2, {}}}));
   EXPECT_EQ(data[1], 0x35);
 
-  // Offset bits beyond the offset bytes travel in the address.
+  // Bits of the offset that don't fit into the offset bytes are sent in the chip's address.
   *parent_plat<dm_i2c_chip>(chip_) = {.chip_addr = 0x50, .offset_len = 1, .chip_addr_offset_mask = 7};
   EXPECT_EQ(dm_i2c_write(chip_, 0x2ab, data, 1), 0);
   EXPECT_EQ(transfers.back(), (std::vector<Message>{{0x52, 0, 2, {0xab, data[0]}}}));
@@ -139,7 +139,7 @@ TEST_F(I2cTest, TheCommandReachesChips) {
   EXPECT_EQ(command("i2c mw 51 0 0"), "Error writing the chip: -5\n");
 }
 
-// The plain search through all register values, as the reference for the quick one.
+// Searches all register values, as the reference for the driver's quicker search.
 int search_timing(const vexa_i2c_setup &setup, int rise_max_mode, vexa_i2c_timings *best) {
   struct Spec {
     s64 rate_min, rate_max, vddat_max, sudat_min, l_min, h_min;
@@ -178,7 +178,7 @@ int search_timing(const vexa_i2c_setup &setup, int rise_max_mode, vexa_i2c_timin
   return found ? 0 : -EPERM;
 }
 
-TEST(I2cTiming, IsTheBestThereIs) {
+TEST(I2cTiming, MatchesAnExhaustiveSearch) {
   for (u32 clock : {8000000, 24000000, 64000000, 133000000, 200000000})
     for (int mode : {0, 1, 2})
       for (bool filter : {false, true}) {

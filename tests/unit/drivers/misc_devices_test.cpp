@@ -1,4 +1,4 @@
-// Small non-volatile stores: OTP words, backup registers, and the cells that the device tree cuts out of them.
+// Small non-volatile memories: OTP words, backup registers, and the cells that the device tree defines in them.
 #include <cstring>
 #include <map>
 
@@ -60,7 +60,7 @@ TEST_F(MiscDevices, OtpWordsComeFromTheFirmware) {
 
   last_operation = 0;
   words[0] = 1;
-  EXPECT_EQ(misc_write(otp, int(0xc0000000), words, 4), 4);  // asks for no lock
+  EXPECT_EQ(misc_write(otp, int(0xc0000000), words, 4), 4);  // without the lock bit, the firmware isn't called
   EXPECT_EQ(last_operation, 0u);
   words[0] = 0x40000000;
   EXPECT_EQ(misc_write(otp, int(0xc0000000), words, 4), 4);
@@ -70,10 +70,10 @@ TEST_F(MiscDevices, OtpWordsComeFromTheFirmware) {
   EXPECT_EQ(misc_read(otp, 368 * 4, words, 8), 0);
   EXPECT_EQ(misc_read(otp, int(0x80000002), words, 4), -EINVAL);
   EXPECT_EQ(misc_read(otp, 0, words, 0), -EINVAL);
-  EXPECT_EQ(misc_read(otp, 13 * 4, words, 4), -EINVAL);  // refused by the firmware
+  EXPECT_EQ(misc_read(otp, 13 * 4, words, 4), -EINVAL);  // rejected by the firmware
 }
 
-TEST_F(MiscDevices, AMirrorInMemoryServesForReading) {
+TEST_F(MiscDevices, OtpWordsAreReadFromACopyInMemory) {
   u32 mirror[2 + 2 * 256] = {0x42534543, 0, /* word 0 */ 0xaa, 0, /* word 1 */ 0xbb, 0};
   start(cells_ + "copy: memory { " + reg(mirror, sizeof(mirror)) +
         "}; otp { compatible = \"zq,vexor25-bsec\"; reg = <0 0 0x1000>; memory-region = <&copy>; };");
@@ -82,12 +82,12 @@ TEST_F(MiscDevices, AMirrorInMemoryServesForReading) {
   EXPECT_EQ(misc_read(otp, 4, &word, 4), 4);
   EXPECT_EQ(word, 0xbbu);
   EXPECT_EQ(misc_read(otp, int(0xc0000004), &word, 4), 4);
-  EXPECT_EQ(word, 0x04000000u);  // cannot tell
+  EXPECT_EQ(word, 0x04000000u);  // means that the lock can't be read
   EXPECT_EQ(misc_read(otp, 256 * 4, &word, 4), -1);
   EXPECT_EQ(misc_write(otp, 4, &word, 4), -1);
 }
 
-TEST_F(MiscDevices, BackupRegistersFollowTheirZones) {
+TEST_F(MiscDevices, AccessToBackupRegistersDependsOnTheirZone) {
   u32 block[0x100 / 4] = {}, bank[14];
   auto start_bank = [&](u32 filtering) {
     block[0x70 / 4] = 2, block[0x20 / 4] = 6 << 16 | 4, block[0x74 / 4] = 5, block[0x78 / 4] = 10 << 16 | 8;
@@ -98,7 +98,7 @@ TEST_F(MiscDevices, BackupRegistersFollowTheirZones) {
           "}; };");
   };
   struct {
-    u32 filtering;
+    u32 filtering;       // one byte for each compartment, which is a group of registers
     const char *rights;  // of each register: write, read or none
   } cases[] = {
       {0, "----rrwwwwwwww"},
@@ -120,7 +120,7 @@ TEST_F(MiscDevices, BackupRegistersFollowTheirZones) {
     stop();
   }
 
-  start_bank(0x000001);  // half-configured
+  start_bank(0x000001);  // invalid: either all three compartments must be filtered, or none
   udevice *dev;
   EXPECT_EQ(uclass_first_device_err(UCLASS_MISC, &dev), -ENODEV);
   stop();
@@ -136,7 +136,7 @@ TEST_F(MiscDevices, BackupRegistersFollowTheirZones) {
   EXPECT_EQ(bank[6], 0x4433ee11u);
 }
 
-TEST_F(MiscDevices, CellsAreReadWholeThroughTheirProvider) {
+TEST_F(MiscDevices, NvmemCellsAreReadThroughTheirProvider) {
   firmware_words = {{2, 0x04030201}, {3, 0x08070605}};
   start(cells_ + R"(
     otp { compatible = "zq,vexor25-bsec"; reg = <0 0 0x1000>; #address-cells = <1>; #size-cells = <1>;

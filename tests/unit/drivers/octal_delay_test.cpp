@@ -1,4 +1,4 @@
-// The search for the delays with which an octal memory interface reads right.
+// The search for the delays with which an octal memory interface reads correctly.
 #include <array>
 #include <functional>
 
@@ -34,7 +34,7 @@ class OctalDelayTest : public testing::Test {
   }
   ~OctalDelayTest() { free(map); }
 
-  // Pairs of taps for sending and receiving.
+  // The selected taps for sending and for receiving.
   std::pair<u32, u32> taps() const { return {registers[2] >> 7 & 0x3f, registers[2] >> 1 & 0x3f}; }
 
   static inline OctalDelayTest *current;
@@ -49,7 +49,7 @@ class OctalDelayTest : public testing::Test {
   std::function<int(int tx, int rx)> transfer;
 };
 
-TEST_F(OctalDelayTest, TheMiddleOfTheFirstWidestWindow) {
+TEST_F(OctalDelayTest, ChoosesTheMiddleOfTheFirstWidestWindow) {
   transfer = [](int, int rx) { return (rx >= 3 && rx <= 7) || (rx >= 20 && rx <= 24) ? 0 : -ETIMEDOUT; };
   u8 window = 0;
   EXPECT_EQ(vexa_omi_dlyb_find_tap(&dev, true, &window), 0);
@@ -58,7 +58,7 @@ TEST_F(OctalDelayTest, TheMiddleOfTheFirstWidestWindow) {
   EXPECT_FALSE(priv.is_calibrating);
 }
 
-TEST_F(OctalDelayTest, SendingIsPlacedFarFromBothEnds) {
+TEST_F(OctalDelayTest, TheTransmitDelayIsFarFromBothLimits) {
   transfer = [](int tx, int rx) {
     constexpr int kWindows[] = {6, 8, 8, 7, 5};
     if (tx < 10 || tx > 14) return -ETIMEDOUT;

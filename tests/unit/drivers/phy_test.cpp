@@ -1,4 +1,4 @@
-// PHYs with several users, and those of the SoC's USB ports on registers in memory.
+// PHYs with several users, and those of the SoC's USB ports, with their registers in ordinary memory.
 #include "common/heap/heap.h"
 #include "devicetree/ofnode.h"
 #include "driver_model.h"
@@ -66,7 +66,7 @@ class Phys : public DriverModelTest {
     memset(registers, 0, sizeof registers);
   }
   ~Phys() override {
-    // Maps outlive their controllers.
+    // Register maps are not freed with their controllers.
     if (uclass *controllers = uclass_find(UCLASS_SYSCON))
       for (udevice &controller : devices(controllers)) free(uclass_priv<syscon_uc_info>(&controller)->regmap);
   }
@@ -77,12 +77,12 @@ class Phys : public DriverModelTest {
   }
 };
 
-TEST_F(Phys, WorkFromTheFirstUserToTheLast) {
+TEST_F(Phys, StayOnFromTheFirstUserToTheLast) {
   start(R"(shared: shared { compatible = "test,phy"; #phy-cells = <1>;
              inner: port@5 { reg = <5>; #phy-cells = <0>; }; };
            one { phys = <&shared 3>, <&inner>; }; other { phys = <&shared 3>; }; none { };)");
   phy one = get("/one"), other = get("/other"), inner = get("/one", 1);
-  EXPECT_EQ(inner.id, 5u) << "the port's own node names it";
+  EXPECT_EQ(inner.id, 5u) << "the number is in the port's own node";
   for (phy *each : {&one, &other}) EXPECT_EQ(generic_phy_init(each) | generic_phy_power_on(each), 0);
   EXPECT_EQ(steps, "i3p3");
   EXPECT_EQ(generic_shutdown_phy(&one), 0);
@@ -99,7 +99,7 @@ TEST_F(Phys, WorkFromTheFirstUserToTheLast) {
   EXPECT_EQ(generic_phy_init(&nobody), 0);
 }
 
-TEST_F(Phys, OfTheUsbPortsTakeTheirReferenceClock) {
+TEST_F(Phys, UsbPhysAreSetUpForTheirReferenceClock) {
   start(usb2_tree("zq,pll-ppath-tune = <9>; zq,txpreempamp-tune = <2>;"));
   phy port = get("/user");
   EXPECT_EQ(registers[0x2808 / 4], 9u << 2);
@@ -117,7 +117,7 @@ TEST_F(Phys, OfTheUsbPortsTakeTheirReferenceClock) {
   EXPECT_EQ(reset_line, 1);
 }
 
-TEST_F(Phys, OfTheUsbPortsStayOnUntilTheLastUserHasGone) {
+TEST_F(Phys, UsbPhysStayOnUntilTheLastUserIsDone) {
   start(usb2_tree("") + R"(neighbour: neighbour { compatible = "zq,vexor25-usb2phy"; zq,syscfg = <&syscfg 0x2400>;
       clocks = <&clock>; resets = <&line 1>; vdd33-supply = <&supply>; #phy-cells = <0>; #clock-cells = <0>; };
     next { phys = <&neighbour>; };)");
@@ -127,12 +127,12 @@ TEST_F(Phys, OfTheUsbPortsStayOnUntilTheLastUserHasGone) {
   EXPECT_EQ(reset_line, 0);
   EXPECT_EQ(generic_phy_exit(&same), 0);
   EXPECT_EQ(reset_line, 1);
-  EXPECT_TRUE(supply_on) << "it feeds both";
+  EXPECT_TRUE(supply_on) << "both PHYs use it";
   EXPECT_EQ(generic_phy_exit(&neighbour), 0);
   EXPECT_FALSE(supply_on);
 }
 
-TEST_F(Phys, RefuseAnotherClockAndBadTuning) {
+TEST_F(Phys, InvalidClocksAndTuningValuesAreRejected) {
   start(usb2_tree("zq,sqrx-tune = <1>; zq,pll-ppath-tune = <16>;", 25'000'000));
   phy port = get("/user");
   EXPECT_NE(take_output().find("Error getting pll-ppath-tune property (0)\n"), std::string::npos);

@@ -1,4 +1,4 @@
-// Regulators: limits, ramps, and supplies that a GPIO line switches for several users.
+// Regulators: voltage limits, ramps, and regulators that are always on.
 #include "drivers/power/regulator/regulator.h"
 
 #include "driver_model.h"
@@ -58,7 +58,8 @@ TEST_F(Regulators, StayWithinTheirLimitsAndWaitForTheRamp) {
   EXPECT_EQ(regulator_set_enable_if_allowed(nullptr, true), 0);
   EXPECT_EQ(regulator_set_value(nullptr, 0), -ENOSYS);
   udevice *none;
-  EXPECT_EQ(regulator_get_by_platname("core", &none), -ENODEV) << "the node's name counts only without another";
+  EXPECT_EQ(regulator_get_by_platname("core", &none), -ENODEV)
+      << "the node's name is only used without a regulator-name";
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Firmware files for auxiliary processors, sound and hostile, and the "rproc" command.
+// Firmware files for auxiliary processors, valid and malicious ones, and the "rproc" command.
 #include "drivers/remoteproc/remoteproc.h"
 
 #include <cstring>
@@ -38,7 +38,7 @@ DRIVER(fake_rproc) = {
 
 namespace {
 
-// Code with room behind it, and a resource table.
+// Code followed by zeroed memory, and a resource table.
 struct Firmware {
   Elf32_Ehdr header{};
   Elf32_Phdr segments[2]{};
@@ -99,7 +99,7 @@ TEST_F(RemoteProcessor, LoadsSegmentsAndResourceTable) {
   EXPECT_EQ(memcmp(processor_memory + 0x800, &firmware.resources, size), 0);
 }
 
-TEST_F(RemoteProcessor, RefusesWhatFilesClaim) {
+TEST_F(RemoteProcessor, InvalidFirmwareFilesAreRejected) {
   const struct {
     const char *what;
     std::function<void(Firmware &)> damage;
@@ -134,10 +134,10 @@ TEST_F(RemoteProcessor, RefusesWhatFilesClaim) {
   EXPECT_EQ(rproc_elf32_sanity_check(0, 100), -EFAULT);
 }
 
-TEST_F(RemoteProcessor, TheCommandNamesThem) {
+TEST_F(RemoteProcessor, TheCommandShowsNamesAndStates) {
   take_output();
   EXPECT_NE(run_command("rproc init", 0), 0);
-  EXPECT_EQ(take_output(), "Few Remote Processors failed to be initialized\n");  // the name is taken
+  EXPECT_EQ(take_output(), "Few Remote Processors failed to be initialized\n");  // both devices have the same name
   (void)run_command("rproc list", 0);
   EXPECT_EQ(take_output(), "0 - Name:'m33' type:'internal memory mapped' supports: load start is_running \n");
   EXPECT_EQ(run_command("rproc is_running 0", 0), 0);

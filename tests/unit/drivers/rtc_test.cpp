@@ -1,4 +1,4 @@
-// The "date" command, on a clock that keeps what it is told.
+// The "date" command, with a clock that only stores the time.
 #include "drivers/rtc/rtc.h"
 
 #include "driver_model.h"
@@ -29,7 +29,7 @@ namespace {
 
 class DateCommand : public DriverModelTest {};
 
-TEST_F(DateCommand, SetsWhatIsGiven) {
+TEST_F(DateCommand, SetsValidDatesAndRejectsOthers) {
   start("rtc { compatible = \"test,rtc\"; };");
   calendar = {.tm_mday = 1, .tm_mon = 3, .tm_year = 2024, .tm_wday = 5};
   const struct {

@@ -1,5 +1,5 @@
-// The driver of the serial ports over registers in plain memory: what it writes for each speed and line format, and
-// what it makes of damaged characters.
+// The driver of the serial ports, with their registers in ordinary memory: what it writes for each speed and line
+// format, and how it handles damaged characters.
 #include <algorithm>
 #include <cstdio>
 
@@ -27,7 +27,7 @@ struct SerialPort : DriverModelTest {
                   rate, compatible, uint(ulong(registers) >> 32), uint(ulong(registers)));
     start(tree);
     gd->baudrate = 115200;
-    gd->flags &= ~GD_FLG_RELOC;  // no port of the console
+    gd->flags &= ~GD_FLG_RELOC;  // so that the port isn't registered for the console
     int ret = uclass_get_device(UCLASS_SERIAL, 0, &port);
     gd->flags |= GD_FLG_RELOC;
     if (!ret) ops = driver_ops<dm_serial_ops>(port);

@@ -1,4 +1,4 @@
-// SPI buses and commands to memories, on a controller that writes down what it is asked to do.
+// SPI buses and commands to memories, with a controller that logs its calls.
 #include <algorithm>
 #include <cstring>
 
@@ -68,7 +68,7 @@ TEST_F(Spi, SpeedAndModeAreSetWhenTheyChange) {
   EXPECT_EQ(spi_claim_bus(slow), 0);
   EXPECT_EQ(calls_since(), "speed 100000; mode 0; claim; ");
 
-  // Somebody sets another speed for one chip: the neighbour gets his own again.
+  // Another speed is set for one chip. The other chip's speed is set again when it is used.
   udevice *bus;
   spi_slave *slave;
   EXPECT_EQ(_spi_get_bus_and_cs(1, 0, 20000000, 0, nullptr, nullptr, &bus, &slave), 0);
@@ -77,7 +77,7 @@ TEST_F(Spi, SpeedAndModeAreSetWhenTheyChange) {
   EXPECT_EQ(calls_since(), "speed 50000000; mode 8195; claim; ");
 }
 
-TEST_F(Spi, ChipsThatNobodyDescribed) {
+TEST_F(Spi, ChipsMissingInTheDeviceTreeCanBeAccessed) {
   udevice *bus, *dev;
   spi_slave *slave;
   EXPECT_EQ(_spi_get_bus_and_cs(1, 3, 1000000, 0, nullptr, nullptr, &bus, &slave), -ENODEV);
@@ -114,7 +114,7 @@ TEST_F(Spi, MemoryCommandsBecomeTransfers) {
   slave->max_read_size = 10;
   EXPECT_EQ(spi_mem_adjust_op_size(slave, &read), 0);
   EXPECT_EQ(read.data.nbytes, 10u);
-  read.data.buswidth = 4;  // there are so many lines, but a plain transfer uses one
+  read.data.buswidth = 4;  // the chip has four lines, but a plain transfer uses one
   EXPECT_FALSE(spi_mem_supports_op(slave, &read));
   EXPECT_EQ(spi_mem_exec_op(slave, &read), -ENOTSUPP);
   EXPECT_EQ(calls_since(), "");

@@ -1,4 +1,5 @@
-// Watchdogs: which are started, and that they are served from then on. The one here belongs to the secure firmware.
+// Watchdogs: which ones are started, and that they are serviced from then on. The one here belongs to the secure
+// firmware.
 #include "drivers/watchdog/watchdog.h"
 
 #include "common/time/cyclic.h"

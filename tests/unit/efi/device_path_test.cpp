@@ -35,7 +35,7 @@ Bytes operator+(Bytes a, const Bytes &b) {
   return a;
 }
 
-TEST_F(DevicePaths, ReadAsTheStandardSays) {
+TEST_F(DevicePaths, AreConvertedToStandardText) {
   const Bytes guid{0x33, 0x22, 0x11, 0x00, 0x55, 0x44, 0x77, 0x66, 8, 9, 10, 11, 12, 13, 14, 15};
   struct {
     Bytes node;
@@ -44,7 +44,7 @@ TEST_F(DevicePaths, ReadAsTheStandardSays) {
       {node(1, 4, guid), "VenHw(00112233-4455-6677-0809-0a0b0c0d0e0f)"},
       {node(1, 4, guid + Bytes{1, 0xab}), "VenHw(00112233-4455-6677-0809-0a0b0c0d0e0f,01ab)"},
       {node(1, 4, guid + Bytes(234)), "VenHw(00112233-4455-6677-0809-0a0b0c0d0e0f)"},
-      {node(1, 4, {1, 2}), "UNKNOWN(0001,0004)"},  // too short to be what it says
+      {node(1, 4, {1, 2}), "UNKNOWN(0001,0004)"},  // too short for its type
       {node(1, 5, {3, 0, 0, 0}), "Ctrl(0x3)"},
       {node(3, 5, {2, 1}), "USB(0x2,0x1)"},
       {node(3, 14, Bytes(4) + Bytes{0, 0xc2, 1, 0, 0, 0, 0, 0, 8, 1, 2}), "Uart(115200,8,N,1.5)"},
@@ -69,7 +69,7 @@ TEST_F(DevicePaths, LongNamesAreCutBetweenCharacters) {
   }
 }
 
-TEST_F(DevicePaths, FilesAreAddedAndTakenOff) {
+TEST_F(DevicePaths, FilePathsAreAppendedAndSplitOff) {
   Bytes card = node(3, 26, {1}) + kEnd;
   Path file{efi_dp_from_file(as_path(card), "/EFI/BOOT/BOOTAA64.EFI")}, device, name;
   EXPECT_EQ(text(file.get()), "/SD(1)/\\EFI\\BOOT\\BOOTAA64.EFI");
@@ -81,7 +81,7 @@ TEST_F(DevicePaths, FilesAreAddedAndTakenOff) {
   EXPECT_EQ(efi_dp_from_file(nullptr, std::string(40000, 'x').c_str()), nullptr);
 }
 
-TEST_F(DevicePaths, InstancesComeOneByOne) {
+TEST_F(DevicePaths, InstancesAreReturnedOneByOne) {
   Path first{efi_dp_append_instance(nullptr, as_path(node(3, 26, {0}) + kEnd))},
       both{efi_dp_append_instance(first.get(), as_path(node(3, 26, {1}) + kEnd))};
   EXPECT_TRUE(efi_dp_is_multi_instance(both.get()));
@@ -102,28 +102,28 @@ TEST_F(DevicePaths, InstancesComeOneByOne) {
   EXPECT_EQ(text(behind.get()), "/SD(2)");
   EXPECT_EQ(rest, nullptr);
 
-  Bytes odd = node(3, 26, {1}) + Bytes{0x7f, 0, 4, 0};  // an end of neither kind
+  Bytes odd = node(3, 26, {1}) + Bytes{0x7f, 0, 4, 0};  // an end node of an unknown kind
   rest = const_cast<efi_device_path *>(as_path(odd));
   Path only{efi_dp_get_next_instance(&rest, &size)};
   EXPECT_EQ(size, odd.size());
-  EXPECT_EQ(text(as_path(odd + node(3, 26, {2}) + kEnd)), "/SD(1)");  // what follows may be anything
+  EXPECT_EQ(text(as_path(odd + node(3, 26, {2}) + kEnd)), "/SD(1)");  // nothing after the end node is read
   EXPECT_EQ(rest, nullptr);
 }
 
-TEST_F(DevicePaths, OutsideDataIsMeasuredFirst) {
+TEST_F(DevicePaths, TheLengthOfUntrustedPathsIsChecked) {
   Bytes good = node(3, 26, {1}) + kInstanceEnd + node(3, 26, {2}) + kEnd;
   EXPECT_EQ(efi_dp_check_length(as_path(good), long(good.size())), long(good.size()));
   for (size_t size = 0; size < good.size(); ++size) {
     Bytes cut(good.begin(), good.begin() + long(size));
     EXPECT_EQ(efi_dp_check_length(as_path(cut), long(size)), -1);
-    EXPECT_EQ(efi_dp_check_length(as_path(good), long(size)), -1) << "what follows isn't the path's";
+    EXPECT_EQ(efi_dp_check_length(as_path(good), long(size)), -1) << "must not read beyond the given length";
   }
   Bytes stuck{3, 26, 0, 0, 0, 0};
   EXPECT_EQ(efi_dp_check_length(as_path(stuck), 6), -1);
 }
 
-// Operating systems write them, and may have been cut short.
-TEST_F(DevicePaths, HalfABootOptionIsNone) {
+// Operating systems write boot options, which may be truncated.
+TEST_F(DevicePaths, TruncatedBootOptionsAreRejected) {
   const Bytes path = node(3, 26, {1}) + kEnd;
   const Bytes whole = Bytes{1, 0, 0, 0, u8(path.size()), 0, 'L', 0, 0, 0} + path;
   auto status = [](Bytes option) {

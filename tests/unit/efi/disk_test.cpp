@@ -1,4 +1,4 @@
-// Disks as UEFI sees them, and what is left of them for those who still ask when they are gone.
+// Tests the UEFI interfaces of disks, also after the disks were removed.
 #include "efi/disk/disk.h"
 
 #include <cstring>
@@ -38,8 +38,8 @@ struct Disks : UefiMemory {
   }
 };
 
-// A program, or the loader itself, is still reading.
-TEST_F(Disks, ThatAreGoneStillAnswer) {
+// A program, or the loader itself, may still have files open when a disk is removed.
+TEST_F(Disks, ReturnErrorsAfterRemoval) {
   card.write("file", "contents");
   for (bool by_program : {false, true}) {
     efi_handle_t program = nullptr;
@@ -79,11 +79,11 @@ TEST_F(Disks, ThatAreGoneStillAnswer) {
       efi_delete_handle(program);
     }
   }
-  add();  // and nothing is left of the others
+  add();  // the removed disks must have left nothing behind
   remove();
 }
 
-TEST_F(Disks, TakeAnyBuffer) {
+TEST_F(Disks, AcceptUnalignedBuffers) {
   add();
   alignas(512) u8 written[3 * 512], read[2 * 512 + 1];
   std::iota(std::begin(written), std::end(written), u8{});
@@ -98,7 +98,7 @@ TEST_F(Disks, TakeAnyBuffer) {
   remove();
 }
 
-TEST_F(Disks, SayWhatTheyHaveNotWritten) {
+TEST_F(Disks, ReportFailedWrites) {
   add();
   auto *blocks = efi_interface<efi_block_io>(handle_of(partition()), efi_block_io_guid);
   u8 data[1024] = {};
@@ -108,7 +108,7 @@ TEST_F(Disks, SayWhatTheyHaveNotWritten) {
   remove();
 }
 
-TEST_F(Disks, StayAsTheyAreWhenSomebodyNeedsThem) {
+TEST_F(Disks, CannotBeRemovedWhileInExclusiveUse) {
   add();
   efi_handle_t agent, held = handle_of(partition());
   ASSERT_EQ(efi_create_handle(&agent), EFI_SUCCESS);

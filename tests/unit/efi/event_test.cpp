@@ -19,8 +19,8 @@ struct Events : UefiMemory {
 
 void note(efi_event *, void *context) { console_output += static_cast<const char *>(context); }
 
-TEST_F(Events, NotificationsOfAGroupRunByUrgency) {
-  efi_guid_t group = kGroup;  // the caller's own copy goes away
+TEST_F(Events, NotificationsOfAGroupRunByPriority) {
+  efi_guid_t group = kGroup;  // the caller may change it afterwards
   char names[] = "a\0b\0c\0d";
   efi_event *events[] = {create(EVT_NOTIFY_SIGNAL, TPL_CALLBACK, note, names, &group),
                          create(EVT_NOTIFY_SIGNAL, TPL_NOTIFY, note, names + 2, &group),
@@ -32,7 +32,7 @@ TEST_F(Events, NotificationsOfAGroupRunByUrgency) {
   EXPECT_EQ(console_output, "bdac");
 
   console_output.clear();
-  efi_tpl = TPL_CALLBACK;  // keeps its own level waiting
+  efi_tpl = TPL_CALLBACK;  // notifications of the same level have to wait
   efi_signal_event_group(kGroup);
   EXPECT_EQ(console_output, "bd");
   efi_tpl = TPL_APPLICATION;
@@ -41,7 +41,8 @@ TEST_F(Events, NotificationsOfAGroupRunByUrgency) {
   for (efi_event *event : events) efi_close_event(event);
 }
 
-// Every list is being walked by somebody when this happens. The pages of closed events are overwritten at once.
+// The notification runs while the lists of events are being walked. The memory of closed events is overwritten at once,
+// to reveal later accesses.
 TEST_F(Events, ANotificationMayCloseAnyEvent) {
   static efi_event *events[4];
   auto close_all = [](efi_event *, void *) {
@@ -65,7 +66,7 @@ TEST_F(Events, ANotificationMayCloseAnyEvent) {
   }
 }
 
-TEST_F(Events, TimersFireWhenSomebodyLooks) {
+TEST_F(Events, TimersFireWhenTheyAreChecked) {
   char name[] = "x";
   efi_event *timer = create(EVT_TIMER | EVT_NOTIFY_SIGNAL, TPL_CALLBACK, note, name);
   console_output.clear();
@@ -75,8 +76,8 @@ TEST_F(Events, TimersFireWhenSomebodyLooks) {
   clock_us += 1'000'000;
   efi_timer_check();
   efi_timer_check();
-  EXPECT_EQ(console_output, "x") << "once";
-  (void)efi_set_timer(timer, EFI_TIMER_PERIODIC, 5);  // less than the clock's step: at each look
+  EXPECT_EQ(console_output, "x") << "must fire once";
+  (void)efi_set_timer(timer, EFI_TIMER_PERIODIC, 5);  // shorter than the clock's step: fires at each check
   for (int i = 0; i < 3; ++i) efi_timer_check();
   EXPECT_EQ(console_output, "xxxx");
   (void)efi_set_timer(timer, EFI_TIMER_STOP, 0);
@@ -86,7 +87,7 @@ TEST_F(Events, TimersFireWhenSomebodyLooks) {
   EXPECT_EQ(efi_set_timer(timer, EFI_TIMER_STOP, 0), EFI_INVALID_PARAMETER);
 }
 
-TEST_F(Events, OnlyKnownKindsAreMade) {
+TEST_F(Events, InvalidEventTypesAreRejected) {
   struct {
     u32 type;
     size_t tpl;

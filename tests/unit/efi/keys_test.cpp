@@ -1,4 +1,4 @@
-// What terminals send for a key, and which key an application gets.
+// Tests how the sequences that terminals send for a key are decoded for applications.
 #include <gtest/gtest.h>
 
 #include "efi/console/members.h"
@@ -9,7 +9,7 @@ namespace {
 
 constexpr u32 kPlain = EFI_SHIFT_STATE_VALID, kControl = kPlain | EFI_LEFT_CONTROL_PRESSED;
 
-TEST(Keys, AreDecoded) {
+TEST(Keys, EscapeSequencesAreDecoded) {
   const struct {
     const char *typed;
     u16 scan_code;
@@ -57,8 +57,8 @@ TEST(Keys, AreDecoded) {
   }
 }
 
-// Programs that wait for any key would take it for one.
-TEST(Keys, ALateAnswerAboutTheTerminalsSizeIsNone) {
+// If a terminal reports its size late, the report must not be taken for a key: a program may be waiting for any key.
+TEST(Keys, ALateTerminalSizeReportIsNotAKey) {
   for (const char *answer : {"\x1b[24;80R", "\x1b[50;132R", "\x1b[48;5R", "\x1b[999;999R"}) {
     console_input = std::string{answer} + "x";
     EXPECT_FALSE(read_key()) << answer + 1;

@@ -14,10 +14,10 @@ namespace tarn {
 namespace {
 
 using Allocator = UefiMemory;
-constexpr u64 kTogether = 16;  // pages in the largest one of an operating system
+constexpr u64 kPagesPer64KiB = 16;  // UEFI's pages have 4 KiB, those of operating systems up to 64 KiB
 
-// A byte for each page is the simplest map there is. Whatever happens, both must tell the same.
-TEST_F(Allocator, KeepsTheMapOfEveryPage) {
+// Compares the memory map with a simple model, which has an entry for each page, after random operations.
+TEST_F(Allocator, TheMemoryMapIsCorrectForEveryPage) {
   std::minstd_rand random{7};
   auto below = [&](u64 limit) { return random() % limit; };
   std::vector<int> model(kPages, EFI_CONVENTIONAL_MEMORY);
@@ -26,7 +26,7 @@ TEST_F(Allocator, KeepsTheMapOfEveryPage) {
     bool inside = first + pages <= kPages;
     auto range = [&] { return std::span{model}.subspan(first, pages); };
     auto all = [&](int type) { return std::ranges::all_of(range(), [&](int t) { return t == type; }); };
-    if (inside && !below(8)) {  // what lies in it, or across its ends, may be runtime services
+    if (inside && !below(8)) {  // run-time services in the range keep their type
       const u64 from = below(EFI_PAGE_SIZE), cut = below(EFI_PAGE_SIZE - from);
       ASSERT_EQ(efi_reserve_memory(address + from, pages * EFI_PAGE_SIZE - from - cut, EFI_RESERVED_MEMORY_TYPE),
                 EFI_SUCCESS);
@@ -45,7 +45,7 @@ TEST_F(Allocator, KeepsTheMapOfEveryPage) {
     int previous = -1;
     for (const efi_mem_desc &entry : map()) {
       ASSERT_EQ(entry.physical_start, start() + page * EFI_PAGE_SIZE);
-      ASSERT_NE(int(entry.type), previous) << "neighbours of one kind are one";
+      ASSERT_NE(int(entry.type), previous) << "adjacent ranges of the same type must be merged";
       previous = int(entry.type);
       for (u64 i = 0; i < entry.num_pages; ++i) ASSERT_EQ(model[page++], previous);
     }
@@ -54,7 +54,7 @@ TEST_F(Allocator, KeepsTheMapOfEveryPage) {
   (void)efi_add_memory_map(start(), memory().size(), EFI_CONVENTIONAL_MEMORY);
 }
 
-TEST_F(Allocator, ChoosesTheHighestPlace) {
+TEST_F(Allocator, ChoosesTheHighestFreeAddress) {
   u64 end = start() + memory().size(), any, below_limit = end - 10 * EFI_PAGE_SIZE + 5;
   ASSERT_EQ(efi_allocate_pages(EFI_ALLOCATE_ANY_PAGES, EFI_LOADER_CODE, 3, &any), EFI_SUCCESS);
   EXPECT_EQ(any, end - 3 * EFI_PAGE_SIZE);
@@ -65,17 +65,17 @@ TEST_F(Allocator, ChoosesTheHighestPlace) {
 
   auto *aligned = static_cast<char *>(efi_alloc_aligned_pages(5000, EFI_LOADER_DATA, 64 * KiB));
   EXPECT_EQ(u64(aligned) % (64 * KiB), 0u);
-  EXPECT_EQ(efi_free_pages(u64(aligned), 2), EFI_SUCCESS) << "what lay around it is free already";
+  EXPECT_EQ(efi_free_pages(u64(aligned), 2), EFI_SUCCESS) << "the pages around the aligned ones must be free already";
 }
 
-TEST_F(Allocator, ChoosesTheHighestPlaceBesideWhatIsHeld) {
+TEST_F(Allocator, ChoosesTheHighestAddressOutsideHeldPages) {
   std::minstd_rand random{3};
   auto below = [&](u64 limit) { return random() % limit; };
   for (int step = 0; step < 500; ++step) {
     std::vector<bool> is_held(kPages);
     auto hold = [&] {
       const u64 first = below(memory().size()), size = 1 + below(memory().size() / 2);
-      const u64 end = std::min(kPages, efi_size_in_pages(first + size));  // it may go on behind the memory
+      const u64 end = std::min(kPages, efi_size_in_pages(first + size));  // it may extend beyond the memory
       std::fill(is_held.begin() + long(first / EFI_PAGE_SIZE), is_held.begin() + long(end), true);
       return HeldPages{&memory()[first], size};
     };
@@ -84,7 +84,7 @@ TEST_F(Allocator, ChoosesTheHighestPlaceBesideWhatIsHeld) {
     released.release();
 
     const bool stays = below(2);
-    const u64 unit = stays ? kTogether : 1, pages = unit * (1 + below(kPages / 4 / unit));
+    const u64 unit = stays ? kPagesPer64KiB : 1, pages = unit * (1 + below(kPages / 4 / unit));
     long first = long(align_down(kPages - pages, unit));
     while (first >= 0 && std::count(is_held.begin() + first, is_held.begin() + first + long(pages), true))
       first -= long(unit);
@@ -98,8 +98,8 @@ TEST_F(Allocator, ChoosesTheHighestPlaceBesideWhatIsHeld) {
   }
 }
 
-// Nobody goes without memory for what a list keeps.
-TEST_F(Allocator, ListsAreSparedWhileThereIsOtherMemory) {
+// Memory that is reserved in an lmb list is only avoided as long as there is other free memory.
+TEST_F(Allocator, ReservedMemoryIsUsedOnlyAsALastResort) {
   lmb list;
   lmb_init(&list);
   ASSERT_EQ(lmb_reserve(&list, start() + kPages / 2 * EFI_PAGE_SIZE, kPages / 2 * EFI_PAGE_SIZE), 0);
@@ -113,8 +113,8 @@ TEST_F(Allocator, ListsAreSparedWhileThereIsOtherMemory) {
   efi_free_pages(large, kPages / 2);
 }
 
-// Operating systems map what stays with the firmware by whole pages, which may have 64 KiB.
-TEST_F(Allocator, WhatStaysSharesNoLargePage) {
+// Operating systems map the memory that the firmware continues to use in whole pages, which may have 64 KiB.
+TEST_F(Allocator, RuntimeMemorySharesNo64KiBPage) {
   u64 before, pages[4], behind;
   void *block;
   const int types[] = {EFI_RUNTIME_SERVICES_CODE, EFI_RUNTIME_SERVICES_DATA, EFI_ACPI_MEMORY_NVS,
@@ -129,7 +129,7 @@ TEST_F(Allocator, WhatStaysSharesNoLargePage) {
   for (const efi_mem_desc &entry : map()) {
     if (entry.type == EFI_LOADER_DATA || entry.type == EFI_CONVENTIONAL_MEMORY) continue;
     EXPECT_EQ(entry.physical_start % (64 * KiB), 0u) << entry.type;
-    EXPECT_EQ(entry.num_pages % kTogether, 0u) << entry.type;
+    EXPECT_EQ(entry.num_pages % kPagesPer64KiB, 0u) << entry.type;
   }
   efi_free_pages(before, 1);
   for (int i = 0; i < 4; ++i) efi_free_pages(pages[i], 1 + i * 7);
@@ -138,7 +138,7 @@ TEST_F(Allocator, WhatStaysSharesNoLargePage) {
   efi_free_pages(behind, 1);
 }
 
-// Only what fills their last large page goes with the pages that are given back.
+// Freeing pages also frees the padding after them, but no other allocated pages.
 TEST_F(Allocator, FreesABlockInPieces) {
   u64 block;
   ASSERT_EQ(efi_allocate_pages(EFI_ALLOCATE_ANY_PAGES, EFI_RUNTIME_SERVICES_DATA, 20, &block), EFI_SUCCESS);
@@ -148,7 +148,7 @@ TEST_F(Allocator, FreesABlockInPieces) {
   EXPECT_EQ(efi_free_pages(rest, 16), EFI_SUCCESS);
 }
 
-TEST_F(Allocator, RefusesWhatCannotBe) {
+TEST_F(Allocator, InvalidRequestsAreRejected) {
   const u64 kBelowAll = start();
   struct {
     int type, memory_type;
@@ -171,7 +171,7 @@ TEST_F(Allocator, RefusesWhatCannotBe) {
   EXPECT_EQ(efi_allocate_pool(EFI_LOADER_DATA, SIZE_MAX - 15, &block), EFI_OUT_OF_RESOURCES);
 }
 
-TEST_F(Allocator, PoolBlocksAreFreedOnceAndAsTheyAre) {
+TEST_F(Allocator, InvalidFreesOfPoolBlocksAreRejected) {
   for (auto [size, pages] : {std::pair{0, 1u}, {1, 1u}, {4032, 1u}, {4033, 2u}}) {
     void *block;
     ASSERT_EQ(efi_allocate_pool(EFI_LOADER_DATA, size_t(size), &block), EFI_SUCCESS);
@@ -198,11 +198,11 @@ TEST_F(Allocator, TellsWhenTheMapChanges) {
   efi_free_pages(page, 1);
   EXPECT_EQ(changes, 2);
   EXPECT_EQ(efi_memory_map_key, key + 2);
-  EXPECT_EQ(efi_exit_boot_services(nullptr, key), EFI_INVALID_PARAMETER) << "a system that has an old map";
+  EXPECT_EQ(efi_exit_boot_services(nullptr, key), EFI_INVALID_PARAMETER) << "the key of an old map must be rejected";
   efi_close_event(event);
 }
 
-TEST_F(Allocator, KeepsOthersOffHoweverScatteredItIs) {
+TEST_F(Allocator, ScatteredAllocationsAreReservedInLmb) {
   for (u64 page = 1; page < kPages; page += 2) {
     u64 address = start() + page * EFI_PAGE_SIZE;
     ASSERT_EQ(efi_allocate_pages(EFI_ALLOCATE_ADDRESS, EFI_LOADER_DATA, 1, &address), EFI_SUCCESS);

@@ -1,10 +1,10 @@
-// What the house of UEFI needs of others.
+// Replaces functions and data of other folders that the UEFI code uses.
 #include "board/firmware_images.h"
 #include "efi/fwu/fake_banks.h"
 
 namespace tarn {
 
-// The firmware's images find their places.
+// There is one firmware image, and writing it always succeeds.
 static constexpr efi_fw_image fw_images[] = {{kBankImage, u"VEXOR-FIP", 1}};
 constinit const efi_capsule_update_info update_info = {.dfu_string = nullptr, .num_images = 1, .images = fw_images};
 int dfu_write_by_name(const char *, const void *, uint, const char *, const char *) { return 0; }

@@ -23,7 +23,8 @@ void put(Bytes &file, size_t at, T value) {
 constexpr u32 kHeaders = 0x40, kOptional = kHeaders + 24, kSections = kOptional + 160, kHeadersSize = 0x400;
 constexpr u32 kText = 0x1000, kData = 0x2000, kRelocations = 0x3000, kPointer = kData + 8;
 
-// Code, data that is shorter in the file than in memory, and a table that says where in the data an address stands.
+// Creates a program with three sections: code, data that is shorter in the file than in memory, and a relocation for an
+// address in the data.
 Bytes program() {
   Bytes file{'M', 'Z'};
   put<u32>(file, 0x3c, kHeaders);
@@ -51,12 +52,12 @@ Bytes program() {
   put<u32>(file, 0x804, 12);
   put<u16>(file, 0x808, u16(10 << 12 | 8));
   put<u16>(file, 0x80a, 0);
-  put<u64>(file, 0x80c, 0);  // some linkers fill the table up
+  put<u64>(file, 0x80c, 0);  // some linkers pad the table with zeros
   return file;
 }
 
 struct Programs : UefiMemory {
-  // Loads a copy that is exactly as large as it says, so that the sanitizer sees each step beyond.
+  // Loads a copy in memory of exactly its size, so that the sanitizer detects accesses beyond its end.
   static efi_status_t load(const Bytes &file, efi_loaded_image *info, efi_loaded_image_obj *object) {
     HeapPtr<u8> copy{static_cast<u8 *>(malloc(file.size() + !file.size()))};
     std::ranges::copy(file, copy.get());
@@ -67,7 +68,7 @@ struct Programs : UefiMemory {
   }
 };
 
-TEST_F(Programs, AreLaidOutAndAdaptedToTheirPlace) {
+TEST_F(Programs, AreLoadedAndRelocated) {
   efi_loaded_image info{};
   efi_loaded_image_obj object{};
   ASSERT_EQ(load(program(), &info, &object), EFI_SUCCESS);
@@ -76,7 +77,7 @@ TEST_F(Programs, AreLaidOutAndAdaptedToTheirPlace) {
   EXPECT_EQ(info.image_code_type, EFI_LOADER_CODE);
   EXPECT_EQ(image[kText], 0x11);
   EXPECT_EQ(image[kData + 0x1ff], 0x11);
-  EXPECT_EQ(image[kData + 0x200], 0) << "what the file lacks is zero";
+  EXPECT_EQ(image[kData + 0x200], 0) << "data that isn't in the file must be zero";
   u64 pointer;
   memcpy(&pointer, image + kPointer, sizeof pointer);
   EXPECT_EQ(pointer, u64(image) + kText);
@@ -97,7 +98,7 @@ TEST_F(Programs, LongHeadersStayWithinTheImage) {
   EXPECT_EQ(efi_free_pages(neighbour, 1), EFI_SUCCESS);
 }
 
-TEST_F(Programs, WhatIsWrongIsNamed) {
+TEST_F(Programs, InvalidHeadersAreReported) {
   struct {
     size_t at;
     u32 value;
@@ -108,15 +109,15 @@ TEST_F(Programs, WhatIsWrongIsNamed) {
       {0x3c, 0xfffffff8, "Not a PE-COFF file"},
       {kHeaders + 4, 0x8664 | 3 << 16, "Machine type 0x8664 is not supported"},
       {kHeaders + 4, PeHeaders::kArm64 | 100 << 16, "Invalid number of sections: 100"},
-      {kHeaders + 4, PeHeaders::kArm64, "Not a PE-COFF file"},  // no section, no memory
+      {kHeaders + 4, PeHeaders::kArm64, "Not a PE-COFF file"},  // without sections, the program has no size
       {kOptional, 0x30b, "Invalid optional header magic 30b"},
       {kOptional + 16, 0x4000, "Not a PE-COFF file"},
       {kOptional + 32, 3, "Out of memory"},
-      {kOptional + 112 + 5 * 8, 0x3ff8, "Not a PE-COFF file"},  // relocations behind the image
-      {kSections + 20, 0x900, "Not a PE-COFF file"},            // a section behind the file's end
+      {kOptional + 112 + 5 * 8, 0x3ff8, "Not a PE-COFF file"},  // relocations beyond the image's end
+      {kSections + 20, 0x900, "Not a PE-COFF file"},            // a section beyond the file's end
       {kSections + 20, 0xffffff00, "Not a PE-COFF file"},
       {kSections + 12, 0xffffff00, "Out of memory"},
-      {0x800, 0xfffffff0, "Not a PE-COFF file"},  // relocates what isn't the image's
+      {0x800, 0xfffffff0, "Not a PE-COFF file"},  // relocates an address outside the image
       {0x804, 4, "Not a PE-COFF file"},
       {0x808, 4 << 12 | 8, "Unknown Relocation off 2008 type 4"},
   };
@@ -131,10 +132,10 @@ TEST_F(Programs, WhatIsWrongIsNamed) {
   }
 }
 
-// A signature covers everything but itself and the checksum: whatever else changes, the digest's bytes change.
-TEST_F(Programs, EveryLoadedByteIsCovered) {
+// The signature must cover the whole file, except for the checksum and the location of the signature itself.
+TEST_F(Programs, TheSignatureCoversEveryLoadedByte) {
   Bytes file = program();
-  file.resize(file.size() + 100, 0x11);  // programs may read what lies behind their sections
+  file.resize(file.size() + 100, 0x11);  // programs may also read what follows their sections
   efi_image_regions *regions;
   const void *certificates;
   size_t length;
@@ -149,13 +150,13 @@ TEST_F(Programs, EveryLoadedByteIsCovered) {
   }
 }
 
-TEST_F(Programs, DamagedOnesTouchNothingButTheirMemory) {
+TEST_F(Programs, DamagedProgramsChangeOnlyTheirOwnMemory) {
   std::minstd_rand random{11};
   const Bytes good = program();
   int loaded = 0;
   for (int i = 0; i < 6000; ++i) {
     Bytes file = mutate(good, random);
-    // Most of the file is payload. Half of the time the headers suffer.
+    // Most of the file is payload, so only headers are damaged in every second round.
     if (i % 2)
       file = Bytes(good), file[random() % kSections] = u8(random()), file[kSections + random() % 120] = u8(random());
     efi_image_regions *regions;
@@ -173,7 +174,7 @@ TEST_F(Programs, DamagedOnesTouchNothingButTheirMemory) {
     efi_loaded_image info{};
     efi_loaded_image_obj object{};
     if (load(file, &info, &object) != EFI_SUCCESS) {
-      memset(memory().data(), kPattern, memory().size());  // it may have got as far as being laid out
+      memset(memory().data(), kPattern, memory().size());  // the failed load may have written there
       continue;
     }
     ++loaded;

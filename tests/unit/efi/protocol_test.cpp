@@ -14,7 +14,7 @@ namespace {
 
 constexpr efi_guid_t kFirst = "11111111-0000-0000-0000-000000000000"_guid;
 constexpr efi_guid_t kSecond = "22222222-0000-0000-0000-000000000000"_guid;
-int first, second;  // interfaces
+int first, second;  // serve as interfaces of protocols; only their addresses matter
 
 struct Protocols : UefiMemory {
   static efi_handle_t create() {
@@ -36,12 +36,12 @@ TEST_F(Protocols, AreInstalledTogetherOrNotAtAll) {
   } path = {{1, 4, 20}, {7}, {0x7f, 0xff, 4}};
   efi_handle_t owner = nullptr, handle = nullptr;
   ASSERT_EQ(efi_install_multiple_protocol_interfaces(&owner, &efi_guid_device_path, &path, nullptr), EFI_SUCCESS);
-  auto again = path;  // the same device elsewhere
+  auto again = path;  // the same device path at another address
   EXPECT_EQ(efi_install_multiple_protocol_interfaces(&handle, &kFirst, &first, &efi_guid_device_path, &again, nullptr),
             EFI_ALREADY_STARTED);
   EXPECT_EQ(handle, nullptr);
 
-  // A handle that was there before stays, even without a protocol.
+  // A handle that existed before the failed installation is kept, even without a protocol.
   handle = create();
   EXPECT_EQ(efi_install_multiple_protocol_interfaces(&handle, &kFirst, &first, &kFirst, &second, nullptr),
             EFI_INVALID_PARAMETER);
@@ -52,14 +52,14 @@ TEST_F(Protocols, AreInstalledTogetherOrNotAtAll) {
             EFI_SUCCESS);
   EXPECT_EQ(efi_uninstall_multiple_protocol_interfaces(handle, &kFirst, &first, &kSecond, &first, nullptr),
             EFI_INVALID_PARAMETER);
-  EXPECT_EQ(efi_interface<int>(handle, kFirst), &first) << "put back";
+  EXPECT_EQ(efi_interface<int>(handle, kFirst), &first) << "must be reinstalled after the error";
   EXPECT_EQ(efi_uninstall_multiple_protocol_interfaces(handle, &kFirst, &first, &kSecond, &second, nullptr),
             EFI_SUCCESS);
-  EXPECT_EQ(efi_search_obj(handle), nullptr) << "gone with its last protocol";
+  EXPECT_EQ(efi_search_obj(handle), nullptr) << "the handle must be deleted with its last protocol";
   EXPECT_EQ(efi_delete_handle(owner), EFI_SUCCESS);
 }
 
-TEST_F(Protocols, AreSharedByTheRules) {
+TEST_F(Protocols, ConflictingOpensAreRejected) {
   constexpr u32 kDriver = EFI_OPEN_PROTOCOL_BY_DRIVER, kExclusive = EFI_OPEN_PROTOCOL_EXCLUSIVE,
                 kLook = EFI_OPEN_PROTOCOL_GET_PROTOCOL;
   struct {
@@ -74,7 +74,7 @@ TEST_F(Protocols, AreSharedByTheRules) {
       {kExclusive, kExclusive, false, EFI_ACCESS_DENIED},
       {kExclusive, kDriver, false, EFI_ACCESS_DENIED},
       {kDriver | kExclusive, kExclusive, false, EFI_ACCESS_DENIED},
-      {kDriver, kExclusive, false, EFI_ACCESS_DENIED},  // this driver can't be sent away
+      {kDriver, kExclusive, false, EFI_ACCESS_DENIED},  // the driver of this protocol can't be disconnected
       {kLook, 0, false, EFI_INVALID_PARAMETER},
       {kLook, 0x40, false, EFI_INVALID_PARAMETER},
   };
@@ -91,7 +91,7 @@ TEST_F(Protocols, AreSharedByTheRules) {
   efi_delete_handle(container_of<&efi_object::link>(efi_obj_list.prev));
 }
 
-// A driver for controllers with the first protocol.
+// A fake UEFI driver for controllers with the protocol `kFirst`.
 struct Driver {
   efi_driver_binding_protocol binding{supported, start, stop};
   efi_handle_t handle = nullptr;
@@ -126,7 +126,7 @@ TEST_F(Protocols, DriversComeAndGoWithTheirControllers) {
   ASSERT_EQ(efi_connect_controller(controller, nullptr, nullptr, true), EFI_SUCCESS);
   EXPECT_EQ(open(controller, agent, EFI_OPEN_PROTOCOL_BY_DRIVER), EFI_ACCESS_DENIED);
 
-  // Who wants the protocol for himself has the driver sent away.
+  // Opening a protocol exclusively disconnects its driver.
   EXPECT_EQ(open(controller, agent, EFI_OPEN_PROTOCOL_EXCLUSIVE), EFI_SUCCESS);
   EXPECT_EQ(driver.stops, 1);
   EXPECT_EQ(efi_uninstall_protocol(controller, &kFirst, &first, false), EFI_ACCESS_DENIED) << "it is in use";
@@ -162,7 +162,8 @@ TEST_F(Protocols, InstallationsAreAnnouncedOnce) {
   EXPECT_EQ(efi_locate_protocol(&kFirst, registration, &interface), EFI_NOT_FOUND) << "its handle is gone";
   efi_delete_handle(one);
   efi_close_event(event);
-  EXPECT_EQ(efi_locate_protocol(&kFirst, registration, &interface), EFI_INVALID_PARAMETER) << "ended with the event";
+  EXPECT_EQ(efi_locate_protocol(&kFirst, registration, &interface), EFI_INVALID_PARAMETER)
+      << "the registration must end with its event";
 }
 
 }  // namespace

@@ -14,7 +14,7 @@ class SystemCard : public FatCard {
     disk.data[450] = 0xef;
     insert();
   }
-  // Also in place of what was there before.
+  // Inserts a card with the contents of `disk`, after removing the present one.
   void insert() {
     take_out();
     EXPECT_EQ(blk_probe(disk.device.bdev), 0);

@@ -12,14 +12,14 @@ std::span<u8> UefiMemory::memory() {
 }
 
 UefiMemory::UefiMemory() {
-  forget_everything();  // tests of other kinds leave their events
+  forget_everything();  // tests with other fixtures leave events behind
   std::ranges::fill(memory(), kPattern);
 }
 
 UefiMemory::~UefiMemory() {
   auto left = map();
   EXPECT_TRUE(left.size() == 1 && left[0].type == EFI_CONVENTIONAL_MEMORY && left[0].num_pages == kPages)
-      << "memory was not given back";
+      << "memory wasn't freed";
 }
 
 void UefiMemory::forget_everything() {

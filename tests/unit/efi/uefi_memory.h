@@ -1,4 +1,4 @@
-// Memory for the UEFI allocator, and what the rest of the loader would do for its tests.
+// Provides memory for the UEFI allocator in unit tests.
 #pragma once
 
 #include <span>
@@ -9,10 +9,11 @@
 
 namespace tarn {
 
-// The same pages for every test; each begins with all of them free and filled with a pattern, and must leave them free.
+// When a test begins, all pages are free and filled with a pattern. Before it ends, it must free all that it has
+// allocated.
 class UefiMemory : public testing::Test {
  public:
-  // As a restart does, for what is made once and stays. Also for tests of another kind.
+  // Resets the events and the memory map, which would otherwise outlast a test. Tests with other fixtures call it, too.
   static void forget_everything();
 
  protected:

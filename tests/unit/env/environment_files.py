@@ -1,4 +1,4 @@
-"""The other side of the environment's formats: makes files that the loader must read, and reads what it wrote."""
+"""An independent implementation of the environment's formats: makes files for the loader, and checks the loader's."""
 import pathlib
 import random
 import struct
@@ -12,7 +12,7 @@ def variables():
     chance = random.Random(1)
     alphabet = "ab =#\\\n\r\t\"'${};\u00e9"
     result = {f"v{i}": "".join(chance.choices(alphabet, k=chance.randrange(1, 60))) for i in range(60)}
-    # A value of nothing but a separator's escape, and one that looks like an entry of its own.
+    # Also includes values that are just a separator or an escape character, look like two entries, or are long.
     return result | {"newline": "\n", "backslash": "\\", "nested": "a=1\nb=2", "long": "x" * 2000}
 
 

@@ -63,7 +63,7 @@ TEST(EnvironmentTable, SizesArePrime) {
   }
 }
 
-// Small enough to fill up, so that long searches, reused slots and the full table all occur.
+// The table is small enough to fill up, so that long searches, reused slots and a full table occur.
 TEST(EnvironmentTable, AgreesWithAMap) {
   hsearch_data table{};
   ASSERT_TRUE(hcreate_r(30, &table));
@@ -153,9 +153,11 @@ TEST_F(Environment, ExportsIntoAFixedBuffer) {
   EXPECT_EQ(console_output, "Env export buffer too small: 4, but need 5\n");
 }
 
-TEST_F(Environment, RefusesAnEmptyName) { EXPECT_EQ(set("", "x"), EINVAL) << "stored, it would spoil every import"; }
+TEST_F(Environment, RefusesAnEmptyName) {
+  EXPECT_EQ(set("", "x"), EINVAL) << "if it were stored, later imports would fail";
+}
 
-TEST_F(Environment, ResetsToTheDefaultsThatCount) {
+TEST_F(Environment, ResetsSingleVariablesToTheirDefault) {
   env_set_default(nullptr, 0);
   std::string current = value("boot_extlinux");
   set("boot_extlinux", "changed");
@@ -193,7 +195,7 @@ TEST_F(Environment, AccessRulesHoldUnlessForced) {
   EXPECT_EQ(set("eth1addr", "00:11:22:33:44:56"), EPERM) << "write once";
   EXPECT_EQ(hdelete_r("eth1addr", &env_htab, 0), -EPERM);
   EXPECT_EQ(set("eth1addr", "00:11:22:33:44:56", HF_FORCE), 0);
-  EXPECT_EQ(set("ethaddr", "no address", HF_FORCE), EPERM) << "a type is checked always";
+  EXPECT_EQ(set("ethaddr", "no address", HF_FORCE), EPERM) << "the type must be checked even if the change is forced";
   EXPECT_EQ(value("ethaddr"), "(unset)");
 
   EXPECT_EQ(set("bootcmd_pxe", env_get_default("bootcmd_pxe")), 0);

@@ -1,4 +1,4 @@
-// Volumes as the loader's other houses use them.
+// Tests the interface through which the rest of the loader uses file systems.
 #include "fs/fs.h"
 
 #include <algorithm>
@@ -53,12 +53,12 @@ TEST(FileSystems, SeveralVolumesAreOpenAtATime) {
     EXPECT_EQ(read(*first, "name"), "first");
     EXPECT_EQ(read(*second, "name"), "second");
     EXPECT_EQ(read(*third, "name"), "third");
-    EXPECT_TRUE(fs::open("usb", "1"));  // closes nothing but itself
+    EXPECT_TRUE(fs::open("usb", "1"));  // closing it doesn't affect the others
   }
   EXPECT_EQ(first->write("/new", bytes_at("1", 1)), 0);
   EXPECT_EQ(third->write("new", bytes_at("3", 1)), 0);
   EXPECT_FALSE(second->exists("/new"));
-  first_stick->hwpart = 1;  // somebody looked at another area
+  first_stick->hwpart = 1;  // another hardware partition was selected
   auto again = fs::open(&first_stick->device, 0);
   EXPECT_EQ(again->replace("/new", bytes_at("one", 3)), 0);
   EXPECT_EQ(read(*first, "/new"), "one") << "changed through another object";
@@ -67,9 +67,9 @@ TEST(FileSystems, SeveralVolumesAreOpenAtATime) {
   EXPECT_EQ(fs::open("usb", "7").error(), -ENODEV);
 }
 
-// The blocks of a disk may lie in a file, when an application offers it. Each transfer is then an operation on another
-// volume, in the middle of one on this.
-TEST(FileSystems, ADiskMayLieInAFileOfAnotherVolume) {
+// An application can provide a disk whose blocks are stored in a file. Each transfer is then an operation on another
+// volume, in the middle of an operation on this one.
+TEST(FileSystems, ADiskMayBeStoredInAFileOfAnotherVolume) {
   for (auto make_outer : kTypes) {
     for (auto make_inner : kTypes) {
       SCOPED_TRACE(testing::Message() << (make_outer == fat_stick) << (make_inner == fat_stick));
@@ -113,8 +113,8 @@ TEST(FileSystems, ADiskMayLieInAFileOfAnotherVolume) {
   }
 }
 
-// Who is told that there is no file may make one.
-TEST(FileSystems, WhatCannotBeReadIsNotMissing) {
+// If a read error were reported as a missing file, the caller might create a new one.
+TEST(FileSystems, ReadErrorsAreNotReportedAsMissingFiles) {
   for (auto make : kTypes) {
     auto stick = make(0, {{"directory/file", sample(3000, 1)}}, 2 * MiB);
     char buffer[3000];
@@ -152,8 +152,8 @@ TEST(FileSystems, WhatCannotBeReadIsNotMissing) {
   }
 }
 
-// After a power cut, what a file holds may only be known by the journal.
-TEST(FileSystems, AJournalThatCannotBeReadIsNotPassedOver) {
+// After a power cut, the current contents of a file may only be in the journal.
+TEST(FileSystems, AnUnreadableJournalIsAnError) {
   const std::string old = sample(3000, 1), changed = sample(3000, 2);
   auto stick = ext4_stick(0, {{"file", old}});
   auto needs_recovery = [&] { return stick->data[1024 + 96] & 4; };
@@ -191,7 +191,7 @@ TEST(FileSystems, AJournalThatCannotBeReadIsNotPassedOver) {
   EXPECT_GT(errors, 20);
 }
 
-// Whoever has the volume open tries again, or does something else.
+// After a failed transfer, the caller may try again, or continue with another operation.
 TEST(FileSystems, AFailedTransferLeavesTheVolumeUsable) {
   const std::string old = sample(3000, 1), other = sample(5000, 2), piece = other.substr(0, 10);
   for (int kind = 0; kind < 4; kind++) {
@@ -236,8 +236,8 @@ TEST(FileSystems, AFailedTransferLeavesTheVolumeUsable) {
   }
 }
 
-// It writes there by itself, and nobody hears of it.
-TEST(FileSystems, AnApplicationsDiskIsReadAsItIs) {
+// Applications change their disks without notifying the loader, so no blocks of them may be cached.
+TEST(FileSystems, DisksOfApplicationsAreNotCached) {
   for (auto make : kTypes) {
     FakeDisk disk{"efiloader", 0, 2 * MiB / 512};
     auto first = make(0, {{"first", "1"}}, 2 * MiB), second = make(1, {{"second", "2"}}, 2 * MiB);

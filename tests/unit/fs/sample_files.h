@@ -9,7 +9,7 @@ namespace tarn {
 
 using Files = std::map<std::string, std::string>;  // by path
 
-// Bytes that differ in every block and from every other seed.
+// Returns random data: no two blocks are equal, and each seed gives other data.
 inline std::string sample(size_t size, unsigned seed) {
   std::mt19937 random{seed};
   std::string text(size, 0);

@@ -14,7 +14,7 @@ TEST(Reader, RefusesToPassTheEnd) {
   EXPECT_EQ(*in.take<be16>(), 0x1234);
   EXPECT_EQ(*in.take_string(), "ab");
   EXPECT_FALSE(in.take<be16>());
-  EXPECT_FALSE(in.take_string()) << "the text has no end";
+  EXPECT_FALSE(in.take_string()) << "the string isn't terminated";
   EXPECT_EQ(in.left(), 1u);
 }
 
@@ -25,16 +25,16 @@ TEST(Writer, LeavesOutWhatDoesNotFitAndCountsIt) {
   EXPECT_EQ(out.left(), 1u);
   EXPECT_EQ(out.written().size(), 6u);
   EXPECT_FALSE(out.put(be32{1}));
-  EXPECT_FALSE(out.put(u8{7})) << "what follows a gap would stand for something else";
+  EXPECT_FALSE(out.put(u8{7})) << "nothing may be added after a gap";
   EXPECT_TRUE(out.overflowed() && out.written().empty());
   EXPECT_EQ(out.position(), 11u);
   EXPECT_FALSE(out.fill(SIZE_MAX));
-  EXPECT_TRUE(out.overflowed()) << "the count doesn't wrap";
+  EXPECT_TRUE(out.overflowed()) << "the count must not wrap around";
   const u8 expected[] = {0x12, 0x34, 'a', 'b', 0, 5, 9, 9};
   EXPECT_FALSE(memcmp(room, expected, sizeof room));
 }
 
-TEST(GrowingArray, TakesItsOwnElementsAndGivesThemAway) {
+TEST(GrowingArray, CanAppendItselfAndBeMoved) {
   GrowingArray<int> array;
   for (int i = 0; i < 100; i++) ASSERT_TRUE(array.add(i));
   while (array.size() < 1000) ASSERT_TRUE(array.append({array.begin(), array.size()}));
@@ -56,7 +56,7 @@ struct Item {
   list_head link;
 };
 
-TEST(List, RecordsMayLeaveWhileWalking) {
+TEST(List, ItemsCanBeRemovedWhileIterating) {
   Item items[] = {{1, {}}, {2, {}}, {3, {}}};
   list_head head;
   INIT_LIST_HEAD(&head);

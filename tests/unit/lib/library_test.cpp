@@ -1,4 +1,4 @@
-// The smaller library services.
+// Tests the smaller library functions.
 #include <cstring>
 #include <ctime>
 
@@ -129,7 +129,7 @@ TEST(Membuff, LinesAcrossTheEnd) {
   EXPECT_EQ(write("ab\ncdefgh"), 2u) << "one byte stays free";
   EXPECT_EQ(membuff_readline(&ring, line, sizeof line, 0), 3);
   EXPECT_STREQ(line, "ab");
-  EXPECT_EQ(membuff_readline(&ring, line, sizeof line, 0), 0) << "no end yet";
+  EXPECT_EQ(membuff_readline(&ring, line, sizeof line, 0), 0) << "the line isn't complete yet";
   EXPECT_STREQ(line, "");
   EXPECT_EQ(write("g\n"), 0u);
   EXPECT_EQ(membuff_readline(&ring, line, 6, 0), 0) << "longer than the buffer";
@@ -181,7 +181,7 @@ TEST(ListSort, IsStable) {
   EXPECT_EQ(head.prev, &last->link);
 }
 
-// The number of black nodes on every way down, -1 when a rule is broken.
+// Returns the number of black nodes on every path down, or -1 if the tree breaks a rule.
 int black_height(const rb_node *node, const rb_node *parent) {
   if (!node) return 0;
   bool black = node->parent_colour & 1;

@@ -49,7 +49,7 @@ TEST(Memory, FillsComparesAndMeasuresAtEveryAlignment) {
       ASSERT_LT(memory::compare(area + start, other + start, size), 0);
       ASSERT_GT(memory::compare(other + start, area + start, size), 0);
       area[start + size] = 0;
-      memset(area, 0x12, start);  // before the start it does not count
+      memset(area, 0x12, start);  // matches before the start don't count
       memset(area + start, 0x13, size);
       area[start + size] = 0x12;
       ASSERT_EQ(memory::find(area + start, 0x12, ~0ul), area + start + size);

@@ -3,14 +3,14 @@
 #include <cstring>
 
 #include <gtest/gtest.h>
-// Its templates set off false alarms.
+// The templates of <regex> cause false warnings.
 #pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
 #include <regex>
 
 namespace tarn {
 namespace {
 
-// "no match", or the whole match and the groups separated by '|'; an expression's error.
+// Returns the whole match and the groups, separated by '|', or "no match", or the error in the expression.
 std::string find(const std::string &expression, const std::string &text) {
   slre compiled;
   if (!slre_compile(&compiled, expression.c_str())) return compiled.err_str;
@@ -26,7 +26,7 @@ std::string find(const std::string &expression, const std::string &text) {
   return result;
 }
 
-// The standard library's engine is the judge wherever the syntax is common to both.
+// Where both support the same syntax, the results must equal those of the standard library.
 TEST(Slre, MatchesLikeTheStandardLibrary) {
   const char *expressions[] = {"ab*",
                                "a|b|cd",
@@ -62,7 +62,7 @@ TEST(Slre, MatchesLikeTheStandardLibrary) {
         expected = match.str(0);
         for (size_t i = 1; i < match.size(); ++i) expected += "|" + match.str(i);
       }
-      // Groups inside a repetition keep their last value here, while ECMAScript clears them in every round.
+      // slre keeps the last value of groups inside a repetition, while ECMAScript clears them in every round.
       if (strcmp(expression, "((a)|(b))+") == 0) {
         EXPECT_EQ(find(expression, text).substr(0, 2), expected.substr(0, 2));
         continue;
@@ -86,7 +86,7 @@ TEST(Slre, Limits) {
   EXPECT_EQ(find("a\\0b", std::string("a\0b", 3)), std::string("a\0b", 3));
 }
 
-// Expressions that are a trap for engines that try one path after the other.
+// Engines that try one path after the other would need exponential time for these expressions.
 TEST(Slre, TimeIsBounded) {
   std::string text(8000, 'a');
   EXPECT_EQ(find("(a*)*b", text), "no match");

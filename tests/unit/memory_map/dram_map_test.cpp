@@ -33,29 +33,31 @@ std::string mapped_dram(const std::string &regions) {
   return pieces;
 }
 
-TEST(DramMap, LeavesOutWhatOthersOwn) {
+TEST(DramMap, LeavesOutNoMapRegions) {
   EXPECT_EQ(mapped_dram(""), "80000000+10000000 ");
-  EXPECT_EQ(mapped_dram("a@1 { reg = <0x82000000 0x1000>; };"), "80000000+10000000 ") << "reserved only";
+  EXPECT_EQ(mapped_dram("a@1 { reg = <0x82000000 0x1000>; };"), "80000000+10000000 ") << "reserved, but without no-map";
   EXPECT_EQ(mapped_dram("a@1 { reg = <0x82000000 0x1000>; no-map; status = \"disabled\"; };"), "80000000+10000000 ");
   EXPECT_EQ(mapped_dram("a@1 { reg = <0x82000800 0x1000>; no-map; };"), "80000000+2000000 82002000+dffe000 ")
-      << "whole pages";
+      << "whole pages must be left out";
   EXPECT_EQ(
       mapped_dram("a@1 { reg = <0x82000000 0x2000>; no-map; }; b@2 { reg = <0x82001000 0x2000>; no-map; };"
                   "c@3 { reg = <0x8ff00000 0x80000000>; no-map; }; d@4 { reg = <0x60000000 0x20001000>; no-map; };"),
       "80001000+1fff000 82003000+dffd000 ")
-      << "overlapping each other, the borders and the loader itself";
+      << "the regions overlap each other, the borders of the memory and the loader itself";
   EXPECT_EQ(mapped_dram("a@1 { reg = <0x82000000 0x2000>; }; b@2 { reg = <0x82001000 0x2000>; no-map; };"),
             "80000000+2001000 82003000+dffd000 ")
       << "reserved in two ways";
   EXPECT_EQ(mapped_dram("a@1 { reg = <0x89000000 0x1000000>; no-map; };"),
             "80000000+9000000 89800000+201000 8a000000+6000000 ")
-      << "the loaded image";
-  EXPECT_EQ(mapped_dram("a@1 { reg = <0xa0000000 0x1000>; no-map; };"), "80000000+10000000 ") << "behind the memory";
+      << "the image from which the loader started must stay mapped";
+  EXPECT_EQ(mapped_dram("a@1 { reg = <0xa0000000 0x1000>; no-map; };"), "80000000+10000000 ")
+      << "beyond the end of memory";
   EXPECT_EQ(mapped_dram("optee@1 { reg = <0x82000000 0x2000>; };"), "80000000+2000000 82002000+dffe000 ");
 }
 
-// What the lists of free memory have no room for is mapped, too: nobody gets free memory that isn't there.
-TEST(DramMap, SaysWhenThereAreTooManyRegions) {
+// A list of reservations has 32 entries. Regions that don't fit stay mapped: the lists from which the loader allocates
+// memory lack them, too, so their memory may be used, and must then be accessible.
+TEST(DramMap, TooManyRegionsAreReported) {
   std::string regions;
   for (int i = 0; i < 40; i++)
     regions += "r@" + std::to_string(i) + " { reg = <" + std::to_string(0x81000000u + unsigned(i) * 0x10000) +

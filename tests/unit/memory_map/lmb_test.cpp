@@ -44,7 +44,7 @@ TEST_F(LmbTest, MergesNeighboursWithEqualFlags) {
   EXPECT_EQ(lmb_reserve(&lmb_, kRam + 0x2000, 0x1000), 2);
   EXPECT_EQ(reserved(), "1000+3000 4000+1000! ");
   EXPECT_EQ(lmb_reserve(&lmb_, kRam, 0x1000), 1);
-  EXPECT_EQ(lmb_reserve(&lmb_, kRam + 0x1000, 0x1000), 0) << "taken already";
+  EXPECT_EQ(lmb_reserve(&lmb_, kRam + 0x1000, 0x1000), 0) << "reserved already";
   EXPECT_EQ(lmb_reserve_flags(&lmb_, kRam + 0x1000, 0x1000, LMB_NOMAP), -1);
   EXPECT_EQ(lmb_reserve(&lmb_, kRam + 0x3000, 0x8000), -1);
   EXPECT_EQ(reserved(), "0+4000 4000+1000! ");
@@ -79,7 +79,7 @@ TEST_F(LmbTest, Allocates) {
   EXPECT_EQ(lmb_alloc_addr(&lmb_, kRam + 0x3800, 0x1000), 0u) << "across its end";
   EXPECT_EQ(lmb_alloc_addr(&lmb_, kRam + 0xfffffff, 2), 0u);
   EXPECT_EQ(lmb_alloc_addr(&lmb_, kRam - 0x1000, 0x2000), 0u);
-  EXPECT_EQ(lmb_alloc_addr(&lmb_, kRam + 0x5000, -0x800ul), 0u) << "a size that wraps around to just below";
+  EXPECT_EQ(lmb_alloc_addr(&lmb_, kRam + 0x5000, -0x800ul), 0u) << "the end wraps around to just below the start";
   EXPECT_EQ(lmb_reserve(&lmb_, kRam + 0x5000, -0x800ul), -1);
   EXPECT_EQ(lmb_alloc_addr(&lmb_, kRam + 0x5000, 0), kRam + 0x5000) << "an empty file";
 }
@@ -107,7 +107,7 @@ TEST_F(LmbTest, AgreesWithABitmap) {
     u64 end = 0;
     for (ulong i = 0; i < lmb_.reserved.cnt; i++) {
       const lmb_property &entry = lmb_.reserved.region[i];
-      ASSERT_GT(entry.base, end) << "sorted, with a gap: neighbours are merged";
+      ASSERT_GT(entry.base, end) << "must be sorted, and adjacent ranges merged";
       end = entry.base + entry.size;
       for (u64 page = entry.base; page < end; page += 0x1000) listed.set((page - kRam) / 0x1000);
     }
@@ -125,7 +125,7 @@ TEST_F(LmbTest, TakesReservationsFromTheDeviceTree) {
   bd_info board = {};
   board.bi_dram[0] = {kRam, 0x100000};
   lmb_init_and_reserve(&lmb_, &board, blob.data());
-  EXPECT_EQ(reserved(), "1000+2000 3000+1000! ") << "the rest of what clashes, too";
+  EXPECT_EQ(reserved(), "1000+2000 3000+1000! ") << "the free part of an overlapping region must be reserved, too";
   EXPECT_EQ(console_output, "ERROR: reserving fdt memory region failed (addr=80001000 size=3000 flags=0)\n");
   console_output.clear();
   lmb_dump_all_force(&lmb_);
@@ -137,7 +137,7 @@ TEST_F(LmbTest, TakesReservationsFromTheDeviceTree) {
             " reserved[1]\t[0x80003000-0x80003fff], 0x00001000 bytes flags: 4\n");
 }
 
-TEST_F(LmbTest, KeepsTheStackAndAllAboveIt) {
+TEST_F(LmbTest, ReservesTheStackAndAllMemoryAboveIt) {
   bd_info board = {};
   board.bi_dram[0] = {kRam, 0x10000000};
   bd_info *old = std::exchange(gd->bd, &board);

@@ -67,7 +67,7 @@ class DhcpTest : public NetworkTest {
     if (terminated) message = message + Bytes{255};
     port().deliver(kServer.udp({Bytes(6, 0xff), ip(255, 255, 255, 255)}, 67, 68, message));
   }
-  // As an ordinary server does.
+  // Answers all requests like an ordinary server.
   void serve(Reply reply) {
     on_request = [this, reply](const Request &request) mutable {
       reply.type = request.type == 1 ? kOffer : kAck;
@@ -114,14 +114,14 @@ TEST(DhcpOptions, NeverLeaveTheVendorArea) {
   for (u8 byte : area.behind) EXPECT_EQ(byte, 0);
 }
 
-TEST_F(DhcpTest, AsksAgainWithGrowingPausesAndANewNumber) {
+TEST_F(DhcpTest, RepeatsRequestsWithGrowingPausesAndNewIds) {
   set("bootpretryperiod", "5000");
   set("bootp_arch", "0");
   set("pxeuuid", "no uuid");
   set("bootp_vci", std::string(300, 'v'));
   set("ipaddr", "10.0.0.9");
   EXPECT_EQ(net_loop(DHCP), -ENONET);
-  EXPECT_EQ(net_ip.s_addr, ip(10, 0, 0, 9));  // as the environment still says
+  EXPECT_EQ(net_ip.s_addr, ip(10, 0, 0, 9));  // still the address from the environment
   ASSERT_EQ(times.size(), 5u);
   const double seconds[] = {0, 0.25, 0.75, 1.75, 3.75};
   for (int i = 0; i < 5; i++) EXPECT_NEAR(double(times[size_t(i)] - times[0]), seconds[i] * 1e6, 2e4);
@@ -145,7 +145,7 @@ TEST_F(DhcpTest, AcceptsLateAnswersToTheLastFourDiscoveries) {
   EXPECT_EQ(requests[6].id, requests[2].id);
 }
 
-TEST_F(DhcpTest, ARefusalStartsAgain) {
+TEST_F(DhcpTest, ANakRestartsTheRequest) {
   on_request = [this](const Request &request) {
     answer(request, {.type = request.type == 1 ? kOffer : requests.size() < 3 ? kNak : kAck});
   };
@@ -154,7 +154,7 @@ TEST_F(DhcpTest, ARefusalStartsAgain) {
   EXPECT_NEAR(double(times[2] - times[1]), 5e6, 1e5);
 }
 
-TEST_F(DhcpTest, OptionsMayLieInTheNamesOfServerAndFile) {
+TEST_F(DhcpTest, OptionsMayUseTheServerAndFileNameFields) {
   serve({.options = Bytes{52, 1, 3, 67, 4, 'f', 'i', 'l', 'e'},
          .file = std::string("\x0c\x04name\xff", 7),
          .server_name = std::string("\x11\x05/root\xff", 8)});
@@ -207,11 +207,11 @@ TEST_F(DhcpTest, LongNamesAreCut) {
       << output;
 }
 
-TEST_F(DhcpTest, WhatTheUserNamedStays) {
+TEST_F(DhcpTest, SettingsOfTheUserTakePrecedence) {
   serve({.options = kIdentifier + Bytes{67, 3, 'o', 'p', 't'}, .file = "field\nmore"});
   set("serverip", "10.0.0.7");
   EXPECT_EQ(run_command("dhcp", 0), 0);
-  EXPECT_EQ(net_server_ip.s_addr, ip(10, 0, 0, 7)) << "the reply names none";
+  EXPECT_EQ(net_server_ip.s_addr, ip(10, 0, 0, 7)) << "the reply names no server";
   EXPECT_EQ(variable("bootfile"), "field");
   requests.clear();
   EXPECT_EQ(run_command("dhcp mine", 0), 0);
@@ -230,8 +230,8 @@ TEST_F(DhcpTest, StandardBootLeavesAutoloadAsItWas) {
   take_output();
   give_memory(100);
   set("tftptimeoutcountmax", "0");
-  EXPECT_EQ(dhcp_run(ulong(memory.data()), nullptr, true), -ENOENT);  // it has no files
-  EXPECT_TRUE(was_asked) << "the request went to another machine";
+  EXPECT_EQ(dhcp_run(ulong(memory.data()), nullptr, true), -ENOENT);  // the file server doesn't answer
+  EXPECT_TRUE(was_asked) << "the request must go to the file server";
   EXPECT_NE(take_output().find("Filename '0A000005.img'."), std::string::npos);
 }
 

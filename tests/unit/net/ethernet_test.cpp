@@ -1,4 +1,4 @@
-// The class of Ethernet devices: addresses, and the choice among several devices.
+// Tests the class of Ethernet devices: their addresses, and the choice among several devices.
 #include <gtest/gtest.h>
 
 #include "lib/error_codes.h"
@@ -28,7 +28,7 @@ TEST_F(AddressTest, TheEnvironmentWinsOverTheDeviceTree) {
   EXPECT_EQ(port().programmed_address, kBoard.mac);
 }
 
-TEST_F(AddressTest, WhatTreeOrDeviceKnowGoesIntoTheEnvironment) {
+TEST_F(AddressTest, AddressesOfTreeOrDeviceSetTheVariable) {
   set("ethaddr", "");
   EXPECT_EQ(probe(kInTree), "");
   EXPECT_EQ(variable("ethaddr"), "02:11:11:11:11:11");
@@ -38,7 +38,7 @@ TEST_F(AddressTest, WhatTreeOrDeviceKnowGoesIntoTheEnvironment) {
   EXPECT_EQ(variable("ethaddr"), "02:09:09:09:09:09");
 }
 
-TEST_F(AddressTest, WithoutAnyAddressOneIsMadeUpAndKept) {
+TEST_F(AddressTest, ARandomAddressIsUsedIfThereIsNoOther) {
   set("ethaddr", "");
   std::string warning = probe("");
   std::string address = variable("ethaddr");
@@ -97,7 +97,7 @@ TEST_F(SeveralDevicesTest, TheNextOneIsUsedWhenOneDoesNotStart) {
   EXPECT_EQ(eth_init(), -EINVAL);
 }
 
-TEST_F(SeveralDevicesTest, TakeTurnsWhileNobodyAnswers) {
+TEST_F(SeveralDevicesTest, TakeTurnsWhileThereIsNoAnswer) {
   set("netretry", "3");
   net_ping_ip = {ip(10, 0, 0, 1)};
   EXPECT_EQ(net_loop(PING), -ENONET);
@@ -105,14 +105,15 @@ TEST_F(SeveralDevicesTest, TakeTurnsWhileNobodyAnswers) {
   EXPECT_EQ(port("eth2@0").starts, 2);
 }
 
-// A handler that starts the device again gets all buffers back with that.
+// A packet handler that restarts the device. The driver then takes back all its buffers, so eth_rx() must neither free
+// the packet nor receive more of the burst.
 void start_again(void *, int) {
   push_packet = nullptr;
   eth_halt();
   EXPECT_EQ(eth_init(), 0);
 }
 
-TEST_F(SeveralDevicesTest, ABurstEndsWhenTheDeviceIsStartedAgain) {
+TEST_F(SeveralDevicesTest, RestartingADeviceEndsTheReceiveLoop) {
   EXPECT_EQ(eth_init(), 0);
   Port &first = port("eth1@0");
   first.deliver(Bytes(60), 0);

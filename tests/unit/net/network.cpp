@@ -65,7 +65,7 @@ static int send(udevice *dev, void *packet, int length) {
 
 static int recv(udevice *dev, int, u8 **packetp) {
   Port &port = port_of(dev);
-  EXPECT_FALSE(port.buffer) << "the last frame was not given back";
+  EXPECT_FALSE(port.buffer) << "the last frame wasn't freed";
   if (port.incoming.empty() || port.incoming.begin()->first > clock_us) return -EAGAIN;
   Bytes frame = std::move(port.incoming.extract(port.incoming.begin()).mapped());
   port.buffer = std::make_unique<u8[]>(frame.size());

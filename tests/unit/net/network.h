@@ -1,5 +1,5 @@
-// A network for native tests: Ethernet devices whose frames go to functions of the test, and what a host there needs to
-// answer them. Received frames lie in buffers of exactly their size, so that the sanitizer sees every step beyond.
+// A network for unit tests: Ethernet devices whose frames are passed to functions of the test, and hosts that answer
+// them. Received frames are in buffers of exactly their size, so that the sanitizer detects accesses beyond their end.
 #pragma once
 
 #include <functional>
@@ -20,10 +20,10 @@ namespace tarn {
 using Bytes = wire::Octets;
 using namespace wire;
 
-// Checks all that can be checked in a frame that we sent, and gives back the datagram if it is one.
+// Checks a frame that the loader has sent. Returns the datagram if the frame contains one.
 std::optional<Datagram> check_frame(const Bytes &frame);
 
-// One device: what happens to it, and what its wire does.
+// An Ethernet device and the cable that is plugged into it.
 struct Port {
   std::function<void(const Bytes &frame)> on_send;
   std::vector<Bytes> sent;
@@ -33,7 +33,7 @@ struct Port {
 
   void deliver(Bytes frame, u64 delay_us = 10);
 
-  // The driver's side.
+  // For the device's driver.
   std::multimap<u64, Bytes> incoming;
   std::unique_ptr<u8[]> buffer;
 };
@@ -45,12 +45,12 @@ class NetworkTest : public DriverModelTest {
   explicit NetworkTest(const std::string &tree = kOneDevice);
   ~NetworkTest() override;
 
-  void set(const std::string &name, const std::string &value);  // as a user; empty deletes
+  void set(const std::string &name, const std::string &value);  // like a user; an empty value deletes the variable
   std::string variable(const std::string &name);
-  // A host that answers to ARP, and hands datagrams for it to the function.
+  // Adds a host that answers ARP requests. Datagrams for it are passed to `receive`.
   void add_host(const Host &host, std::function<void(const Datagram &)> receive = {});
   Port &port(const std::string &name = "mac@0");
-  // Memory for files, as the only RAM there is.
+  // Provides memory for files, which is then the only RAM.
   void give_memory(size_t size);
 
   const Host kServer{{2, 0, 0, 0, 0, 0x11}, ip(10, 0, 0, 1)};

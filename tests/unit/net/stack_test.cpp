@@ -1,4 +1,4 @@
-// The loop, ARP, ping and what is accepted from the wire.
+// Tests the network loop, ARP, ping, and which frames are accepted.
 #include <random>
 
 #include <gtest/gtest.h>
@@ -27,7 +27,7 @@ class StackTest : public NetworkTest {
     net_ping_ip = {address};
     return net_loop(PING);
   }
-  // Answers echo requests.
+  // Adds a host that answers pings.
   void add_living(const Host &host) {
     add_host(host);
     port().on_send = [this, host, next = port().on_send](const Bytes &frame) {
@@ -44,7 +44,7 @@ class StackTest : public NetworkTest {
   const Host kGateway{{2, 0, 0, 0, 0, 0x99}, ip(10, 0, 0, 254)};
 };
 
-TEST_F(StackTest, PingFindsTheWayToNeighboursAndThroughTheGateway) {
+TEST_F(StackTest, PingWorksLocallyAndThroughTheGateway) {
   add_living(kServer);
   EXPECT_EQ(ping(kServer.address), 0);
   EXPECT_EQ(take_output(), "Using mac@0 device\n");
@@ -57,7 +57,7 @@ TEST_F(StackTest, PingFindsTheWayToNeighboursAndThroughTheGateway) {
 }
 
 int inner_result;
-// Asks in between whether somebody is alive.
+// A protocol that pings a host before it continues.
 NET_PROTOCOL(test_outer) = {
     .id = UDP,
     .start =
@@ -75,16 +75,16 @@ TEST_F(StackTest, AProtocolMayStartAnother) {
   EXPECT_EQ(net_loop(UDP), 0);
   EXPECT_EQ(inner_result, 0);
   EXPECT_FALSE(port().running);
-  EXPECT_EQ(net_loop(NFS), -ENONET) << "nobody speaks it";
+  EXPECT_EQ(net_loop(NFS), -ENONET) << "this protocol isn't supported";
 }
 
-TEST_F(StackTest, AskForADeadHostFourTimes) {
+TEST_F(StackTest, ADeadHostGetsFourArpRequests) {
   u64 before = clock_us;
   EXPECT_EQ(ping(kServer.address), -ENONET);
   EXPECT_NEAR(double(clock_us - before), 20e6, 1e5);
   EXPECT_EQ(frames(), 4u);
   EXPECT_EQ(take_output(), "Using mac@0 device\n\nARP Retry count exceeded; starting again\n");
-  // It answers ARP only.
+  // This host only answers ARP requests.
   add_host(kServer);
   before = clock_us;
   EXPECT_EQ(ping(kServer.address), -ENONET);
@@ -111,7 +111,7 @@ TEST_F(StackTest, MissingSettingsAreNamed) {
   EXPECT_EQ(take_output(), "*** ERROR: `ipaddr' not set\n");
 }
 
-TEST_F(StackTest, RetriesAsOftenAsToldWithAPauseAfterEachRound) {
+TEST_F(StackTest, NetretrySetsTheNumberOfAttempts) {
   add_host(kServer);
   for (auto &[retry, attempts] : std::map<std::string, int>{{"no", 1}, {"once", 2}, {"2", 3}}) {
     set("netretry", retry);
@@ -127,7 +127,7 @@ TEST_F(StackTest, RetriesAsOftenAsToldWithAPauseAfterEachRound) {
     if (port().starts > 10) console_input = "\x03";
   };
   EXPECT_EQ(ping(kServer.address), -EINTR);
-  // While the device waits for its link.
+  // The user presses Ctrl-C while the device waits for its link.
   port().on_send = [this](const Bytes &) { port().start_result = -EINTR; };
   EXPECT_EQ(ping(kServer.address), -ENONET);
 }
@@ -142,7 +142,7 @@ TEST_F(StackTest, ADeadServerDoesNotDisturbTheNextProtocol) {
   EXPECT_EQ(take_output().find("ARP Retry"), std::string::npos);
 }
 
-TEST_F(StackTest, AnswersWhoAsksForUs) {
+TEST_F(StackTest, AnswersArpAndPingRequests) {
   net_init();
   port().on_send = nullptr;
   EXPECT_EQ(eth_init(), 0);
@@ -158,7 +158,7 @@ TEST_F(StackTest, AnswersWhoAsksForUs) {
   check_frame(port().sent[1]);
   EXPECT_EQ(port().sent[1][34], 0);
   EXPECT_EQ(Bytes(port().sent[1].begin() + 38, port().sent[1].end()), Bytes(echo.begin() + 4, echo.end()));
-  // More than a transmit buffer holds.
+  // An echo request that doesn't fit into a transmit buffer isn't answered.
   receive(kServer.ipv4(kBoard, 1, echo + Bytes(1530)));
   EXPECT_EQ(frames(), 2u);
   eth_halt();
@@ -174,7 +174,7 @@ constexpr NetProtocol kListener = {.receive = [](const UdpMessage &message) {
   received.push_back({Bytes(payload, payload + message.payload.size()), message.to_port});
 }};
 
-TEST_F(StackTest, OnlyWholeDatagramsForUsAreHandedOn) {
+TEST_F(StackTest, OnlyValidDatagramsForThisHostAreAccepted) {
   net_init();
   conversation().protocol = &kListener;
   const Bytes good = kServer.udp(kBoard, 9, 5000, text("hello"));
@@ -237,7 +237,8 @@ TEST_F(StackTest, VlansAreKeptApart) {
   conversation().protocol = nullptr;
 }
 
-// Every protocol's frames, cut and changed at random: the sanitizer watches, and nothing is sent but answers.
+// Truncates and changes frames of every protocol at random. The sanitizer detects invalid accesses, and check_frame()
+// invalid answers.
 TEST_F(StackTest, MutatedFramesDoNoHarm) {
   add_host(kServer);
   const Bytes seeds[] = {

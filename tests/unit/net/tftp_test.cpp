@@ -1,4 +1,5 @@
-// The TFTP client against a server that follows the standards, over a wire that does not.
+// Tests the TFTP client with a server that follows the standards, over a connection that may lose, repeat or reorder
+// frames.
 #include <algorithm>
 #include <random>
 
@@ -18,7 +19,7 @@ class TftpTest : public NetworkTest {
     set("ipaddr", "10.0.0.5");
     set("serverip", "10.0.0.1");
     strcpy(net_boot_file_name, "kernel");
-    // What these set stays for later transfers.
+    // The client keeps these settings for later transfers, so every test sets them again.
     set("tftpblocksize", "1468");
     set("tftpwindowsize", "1");
     set("tftptimeout", "5000");
@@ -47,7 +48,7 @@ class TftpTest : public NetworkTest {
   u64 next_arrival = 0, late = 0;
 };
 
-TEST_F(TftpTest, NegotiatesBlocksAndWindowAndAcknowledgesOnceForEach) {
+TEST_F(TftpTest, AcknowledgesOnceForEachNegotiatedWindow) {
   serve(11 * 1468 + 7);
   set("tftpwindowsize", "4");
   server.block_size = 1468;
@@ -85,7 +86,7 @@ TEST_F(TftpTest, BlockNumbersWrapInLargeFiles) {
   EXPECT_TRUE(file_arrived());
 }
 
-TEST_F(TftpTest, AWindowHidesTheRoundTrip) {
+TEST_F(TftpTest, LargerWindowsSpeedUpSlowConnections) {
   serve(100'000);
   server.block_size = 1000;
   late = 5000;  // microseconds
@@ -156,7 +157,7 @@ TEST_F(TftpTest, RefusesOptionsThatWereNotOffered) {
   }
 }
 
-// Not even a host that uses the server's port, or the server's other ports.
+// Messages from other hosts, or from other ports of the server, are ignored.
 TEST_F(TftpTest, OnlyTheServerThatAnsweredIsHeard) {
   serve(2000);
   const Host stranger{{2, 0, 0, 0, 0, 0x66}, ip(10, 0, 0, 66)};
@@ -177,7 +178,7 @@ TEST_F(TftpTest, OnlyTheServerThatAnsweredIsHeard) {
   EXPECT_EQ(forged, 2);
 }
 
-TEST_F(TftpTest, ABlockThatAnswersNothingDoesNotLeadAstray) {
+TEST_F(TftpTest, AnUnexpectedFirstBlockIsIgnored) {
   serve(2000);
   const Host stranger{{2, 0, 0, 0, 0, 0x66}, ip(10, 0, 0, 66)};
   bool first = true;
@@ -189,7 +190,7 @@ TEST_F(TftpTest, ABlockThatAnswersNothingDoesNotLeadAstray) {
   EXPECT_TRUE(file_arrived());
 }
 
-// Before each true message come some that are cut or changed. What they say may spoil the file, but nothing else.
+// Each message is preceded by truncated or changed copies. They may damage the file, but nothing else.
 TEST_F(TftpTest, MutatedMessagesDoNoHarm) {
   serve(40'000);
   server.option_reply = text("blksize") + text("1000") + text("windowsize") + text("2") + text("timeout") + text("5");
@@ -220,7 +221,7 @@ TEST_F(TftpTest, NeverWritesBeyondFreeMemory) {
   }
 }
 
-TEST_F(TftpTest, SaysWhatTheServerComplainsAbout) {
+TEST_F(TftpTest, PrintsErrorMessagesOfTheServer) {
   serve(100);
   for (auto &[message, complaint] : std::map<Bytes, std::string>{
            {big16(5) + big16(1) + text("File not found"), "\nTFTP error: 'File not found' (1)\nNot retrying...\n"},
@@ -243,7 +244,7 @@ TEST_F(TftpTest, GivesUpAfterElevenTimeouts) {
   EXPECT_NE(take_output().find("T T T T T T T T T T \nRetry count exceeded; starting again\n"), std::string::npos);
 }
 
-TEST_F(TftpTest, NamesTheFileAfterOurAddress) {
+TEST_F(TftpTest, TheDefaultFileNameIsTheIpAddress) {
   serve(10);
   *net_boot_file_name = '\0';
   EXPECT_EQ(net_loop(TFTPGET), 10);

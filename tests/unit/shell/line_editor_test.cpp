@@ -1,4 +1,4 @@
-// The line editor, seen from the terminal: keys go in, and a screen line is rebuilt from what comes out.
+// Tests the line editor as a terminal sees it: its output is converted to the line that a screen would show.
 #include <random>
 
 #include <gtest/gtest.h>
@@ -55,7 +55,7 @@ class LineEditor : public testing::Test {
     env_set_default(nullptr, 0);
   }
 
-  // Returns the line; `screen` is as it was before Enter.
+  // Types the keys and Enter. Returns the line that was read; `screen` shows the state before Enter.
   std::string edit(const std::string &keys, const char *prompt = kPrompt) {
     console_output.clear();
     console_input = keys + "\r";
@@ -130,7 +130,7 @@ TEST_F(LineEditor, History) {
   edit("");
   const std::string up = "\x1b[A", down = "\x1b[B";
   EXPECT_EQ(edit(up + down + "x"), "x");
-  EXPECT_EQ(edit(up + up), "line 20");  // behind the x
+  EXPECT_EQ(edit(up + up), "line 20");  // the line before "x"
   std::string all;
   for (int i = 0; i < 25; ++i) all += up;
   EXPECT_EQ(edit(all), "line 3");  // the twentieth line back
@@ -206,7 +206,7 @@ TEST_F(LineEditor, Completion) {
   EXPECT_NE(console_output.find("\n  zebra_one zebra_two\n" + std::string{CLI_PROMPT} + "run zebra_"),
             std::string::npos);
   edit("\t", CLI_PROMPT);
-  EXPECT_NE(console_output.find(" ...\n"), std::string::npos) << "only the first of all commands";
+  EXPECT_NE(console_output.find(" ...\n"), std::string::npos) << "a long list of commands must be truncated";
   std::string almost_full = "run " + std::string(1008, ' ') + "zebra_o";
   EXPECT_EQ(edit(almost_full + "\t", CLI_PROMPT), almost_full);
   EXPECT_EQ(screen.bells, 1);
@@ -259,7 +259,7 @@ TEST_F(LineEditor, Menu) {
   EXPECT_EQ(console_output,
             "Boot what?\n1\n2\nEnter choice: 7\n7 not found\n"
             "Boot what?\n1\n2\nEnter choice: 2\n");
-  // Enter alone takes the default. So does time, while nobody has typed anything.
+  // Enter alone selects the default. So does the timeout, if nothing was typed.
   for (const char *input : {"\r", ""}) {
     choice = nullptr;
     m->timeout = 3;
@@ -287,7 +287,7 @@ TEST_F(LineEditor, MenuKeys) {
   EXPECT_EQ(keys, (std::vector<int>{BKEY_UP, BKEY_DOWN, BKEY_SELECT, BKEY_SPACE, BKEY_PLUS, BKEY_MINUS, BKEY_SAVE,
                                     BKEY_QUIT}));
 
-  // The rest of a cursor key arrives while the menu waits to see whether ESC stands alone.
+  // The rest of a cursor key's sequence arrives while the menu waits to see whether ESC was pressed alone.
   console_input = "\x1b";
   EXPECT_EQ(bootmenu_loop(nullptr, &decoder), BKEY_NONE);
   cyclic_info *slow_line = cyclic_register([](void *) { console_input = "[A"; }, 0, "line", nullptr);

@@ -1,4 +1,4 @@
-// How commands read the numbers among their operands.
+// Tests how commands read numbers in their operands.
 #include "shell/numbers.h"
 
 #include <gtest/gtest.h>
@@ -33,7 +33,8 @@ TEST(Operands, MistypedNumbersAreRefused) {
     EXPECT_FALSE(bad.valid());
     console_output.clear();
     EXPECT_TRUE(bad.refused());
-    EXPECT_EQ(console_output, std::string("'") + words[index] + "' is not a number\n") << "the first one";
+    EXPECT_EQ(console_output, std::string("'") + words[index] + "' is not a number\n")
+        << "the message must show the first invalid number";
   }
 }
 

@@ -1,5 +1,5 @@
-// The shell with the commands that scripts are made of, up to the scripts of the default environment. Commands of
-// subsystems that scripts call are stand-ins that print how they were called.
+// Tests the shell, the commands that scripts mostly consist of, and the scripts of the default environment. Commands of
+// other subsystems are replaced by fakes that print how they were called.
 #include <random>
 #include <set>
 
@@ -21,12 +21,13 @@ int do_bootd(const cmd_tbl *, int flag, int, char *const[]);
 
 namespace {
 
-std::set<std::string> failing;  // calls that fail, as they are printed
+std::set<std::string> failing;  // command lines that fail, such as "rproc init"
 std::set<std::string> files;
 
 bool recording;
 
-// Stands before the real command of the same name, which some tests of other subsystems want.
+// This fake is found before the real command of the same name, because its record is sorted first. Outside this file's
+// tests, it runs the real command.
 int do_recorded(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[], int *repeatable) {
   if (!recording) {
     for (const cmd_tbl &entry : cmd_entries()) {
@@ -50,7 +51,7 @@ int do_words(const cmd_tbl *, int, int argc, char *const argv[]) {
 
 int do_status(const cmd_tbl *, int, int argc, char *const argv[]) { return argc > 1 ? std::atoi(argv[1]) : 0; }
 
-// Reads a line of its own, as memory editors do.
+// Reads a line itself, like the commands that edit memory.
 int do_ask(const cmd_tbl *, int, int, char *const[]) {
   cli_readline("? ");
   console_output += "<" + std::string{console_buffer} + ">\n";
@@ -106,7 +107,7 @@ class Shell : public testing::Test {
     return console_output;
   }
 
-  // Types lines at the prompt. The console loop never ends, so the last command leaves it by an exception.
+  // Types lines at the prompt. The console loop never returns, so an exception ends it when all input has been read.
   std::string type(const std::string &keys);
 
   int result;
@@ -134,22 +135,23 @@ TEST_F(Shell, Scripts) {
       {"words a 'b c' \"d e\" f\\ g ''", "[a][b c][d e][f g][]\n"},
       {"words a#b #c", "[a#b]\n"},
       {"words \"a\\\"b\"", "[a\\\"b]\n"},
-      // A backslash joins two lines, but not in single quotes, where stored scripts have their line ends, nor in
-      // comments.
+      // A backslash at the end of a line joins it with the next one, except in comments and in single quotes: scripts
+      // that are stored in variables must keep their lines.
       {"words a \\\n b\\\nc \"d \\\ne\" 'f\\\ng' # h \\\nwords i\\", "[a][bc][d e][f\ng]\n[i]\n"},
       {"run joined", "[a][b]\n"},
       {"if true\r\nthen words a \\\r\n  b\r\n# c\r\n\r\nfi\r\nwords \"d\"\r\n", "[a][b]\n[d]\n"},
       {"words 'x\\'", "[x]\n"},
       {"words \"a\nb\"; words c", "[a\nb]\n[c]\n"},
       {"words \"it's\" it\\'s", "[it's][it's]\n"},
-      // Single quotes keep a variable for later, also in double quotes, where a lone one is an apostrophe.
+      // Variables in single quotes aren't replaced, even if these are inside double quotes. There, a single quote
+      // without a partner is an apostrophe.
       {"words \"root=$env x='$env' '$env'\" \"y='$env'\"", "[root=from env x=$env $env][y=$env]\n"},
       {"words \"if test x'$env' = x''; then echo 'a'; fi\" \"can't open $env\" \"'$env\"",
        "[if test x$env = x; then echo a; fi][can't open from env]['from env]\n"},
       {"words \"setenv a '\\\"$env\\\"'; setenv b '$env'\" \"it's \\\"$env\\\"\"",
        "[setenv a \"$env\"; setenv b $env][it's \"from env\"]\n"},
       {"words \"setenv a '\"$env\"'; setenv b 'c d'\"", "[setenv a 'from env'; setenv b 'c d']\n"},
-      // Values are split into words, and their quotes count, unless the reference is quoted.
+      // Values are split into words, and quotes in them are interpreted, unless the reference is quoted.
       {"words $two \"$two\" '$two'", "[a][b][a  b][$two]\n"},
       {"words $quoted", "[a b][c]\n"},
       {"words \"$apostrophe\" \"it's\" $env", "[it's][it's][from][env]\n"},
@@ -160,7 +162,7 @@ TEST_F(Shell, Scripts) {
       {"x='a;b'; $x", "Unknown command 'a;b' - try 'help' or use 'run' command\n", 1},
       {"status 1; echo $?; x='a;b'; $x; echo $?",
        "1\nUnknown command 'a;b' - try 'help' or use 'run' command\n4294967295\n"},
-      // Local variables, behind the environment.
+      // Local variables. Environment variables of the same name take precedence.
       {"v=1; w=${v}2; echo $v $w; env=local; echo $env; v=; words x$v", "1 12\nfrom env\n[x]\n"},
       {"v=5 echo done; echo $v; v=", "done\n5\n"},
       {"HUSH_VERSION=2 || echo kept", "HUSH_VERSION: readonly variablekept\n"},
@@ -195,7 +197,7 @@ TEST_F(Shell, Scripts) {
       {"code=4; exit $code; echo x", "", 4},
       {"echo a\nfalse\n\n", "a\n", 1},
       {"boot; boot", "boot\n'bootd' recursion detected\nboot\n'bootd' recursion detected\n", 1},
-      // What is no command text.
+      // Syntax errors and unknown commands.
       {"fi", "syntax error\n", 1},
       {"echo a\nif true; fi\necho b", "a\nsyntax error\n", 1},
       {"if true; then echo a", "syntax error\n", 1},
@@ -207,7 +209,7 @@ TEST_F(Shell, Scripts) {
       {"echo ${a", "syntax error\n", 1},
       {"echo 'a", "syntax error\n", 1},
       {"nothing", "Unknown command 'nothing' - try 'help'\n", 1},
-      {"e a", "Unknown command 'e' - try 'help'\n", 1},  // could be several
+      {"e a", "Unknown command 'e' - try 'help'\n", 1},  // ambiguous
   };
   for (const Case &c : cases) {
     EXPECT_EQ(run(c.script), c.output) << c.script;
@@ -338,13 +340,13 @@ TEST_F(Shell, EnvironmentCommands) {
     EXPECT_EQ(run(c.script), c.output) << c.script;
     EXPECT_EQ(result, c.result) << c.script;
   }
-  EXPECT_EQ(area[0x100], 0x55) << "written behind the given size";
+  EXPECT_EQ(area[0x100], 0x55) << "written beyond the given size";
   area[20] ^= 1;
   EXPECT_EQ(run("env import -c $area 100"), "## Error: bad CRC, import failed\n");
   run("env export -c $area && printenv filesize");
   EXPECT_TRUE(console_output.ends_with("filesize=2000\n")) << console_output;
   EXPECT_EQ(area[0x2000], 0x55);
-  // Without names all are shown.
+  // Without names, all variables are shown.
   const std::pair<const char *, const char *> lists[] = {{"showvar", "HUSH_VERSION=0.01\n"},
                                                          {"showvar", "\nv=1\n"},
                                                          {"printenv", "arch=arm\n"},
@@ -383,7 +385,7 @@ std::string Shell::type(const std::string &keys) {
   return console_output;
 }
 
-// The echo of the keys is left to the editor's test.
+// Removes the lines with a prompt and the echo of the keys, which the line editor's test covers.
 std::string without_prompts(const std::string &output) {
   std::string result, line;
   for (char c : output + "\n") {
@@ -405,7 +407,7 @@ TEST_F(Shell, Prompt) {
       {"echo 'a\rb'\r", "a\nb\n"},
       {"echo a \\\rb\r\r", "a b\na b\n"},
       {"echo a\3\recho b\r", "b\n"},
-      {"for i in 1 2; do repeated; done\r\3\r", ""},  // Enter doesn't start again what somebody has stopped
+      {"for i in 1 2; do repeated; done\r\3\r", ""},  // Enter doesn't repeat an interrupted command
       {"if true; then\rask\rfi\r12345678\r", "? 12345678\n<12345678>\n"},
       {"exit 5\recho $?\r", "exit not allowed from main input shell.\n5\n"},
       {"code=3\rexit $code\r", "exit not allowed from main input shell.\n"},
@@ -459,7 +461,7 @@ TEST_F(Shell, DefaultEnvironmentChoosesTheRedundantSystem) {
   env_set("boot_device", "usb");
   EXPECT_EQ(run("run bootcmd"), "Boot over usb!\nvexaprog usb\n");
 
-  // The second of two systems boots from the partition behind the bootable one.
+  // The second of two systems boots from the partition after the bootable one.
   env_set("boot_device", "mmc");
   env_set("boot_instance", "1");
   env_set("devplist", "1");
@@ -479,7 +481,7 @@ TEST_F(Shell, DefaultEnvironmentChoosesTheRedundantSystem) {
   EXPECT_STREQ(env_get("uuidrootfs"), "b-b-b");
 }
 
-// Mutated scripts must not get at commands that would touch the memory of the test.
+// Mutated scripts must not run commands that would access the test's memory.
 bool only_harmless_commands(const Command *command) {
   static const std::set<std::string_view> harmless = {"echo",    "exit", "false", "run",
                                                       "showvar", "test", "true",  "words"};
@@ -512,7 +514,7 @@ bool is_harmless(const std::string &script) {
   }
 }
 
-// Blocks whose words are dropped, doubled and exchanged: most of these still pass the parser.
+// Removes, repeats and exchanges words in blocks. Most of the resulting scripts still pass the parser.
 TEST_F(Shell, SurvivesMisplacedWords) {
   const std::vector<std::string> blocks[] = {
       {"for", "x", "in", "true", "$x", ";", "do", "echo", "$x", ";", "done", ";"},
@@ -536,7 +538,7 @@ TEST_F(Shell, SurvivesMisplacedWords) {
     }
     std::string script;
     for (const std::string &word : words) script += word + " ";
-    console_input = std::string(50, 'x') + "\3";  // ends loops
+    console_input = std::string(50, 'x') + "\3";  // Ctrl-C ends loops
     run(script);
     clear_ctrlc();
   }
@@ -562,10 +564,10 @@ TEST_F(Shell, SurvivesMutatedScripts) {
       if (random() % 2) script[at] = c;
       else script.insert(at, 1, c);
     }
-    console_input = std::string(50, 'x') + "\3";  // ends loops
+    console_input = std::string(50, 'x') + "\3";  // Ctrl-C ends loops
     if (!is_harmless(script)) continue;
     ++executed;
-    (void)run_command(script.c_str(), round % 2 ? CMDF_FROM_ENV : 0);  // it only has to end
+    (void)run_command(script.c_str(), round % 2 ? CMDF_FROM_ENV : 0);  // only has to return
     run(script);
     clear_ctrlc();
   }
@@ -580,7 +582,7 @@ int do_bootd(const cmd_tbl *, int flag, int, char *const[]) {
   return run_command("boot", flag);
 }
 
-// Every partition opens.
+// Fake file systems: every partition can be opened, and contains the paths in `files`.
 namespace fs {
 static std::string partition;
 std::expected<Volume, int> open(const char *interface, const char *device, int) {

@@ -1,4 +1,4 @@
-// The console over several devices: which of them a file uses, what each one receives, and where input comes from.
+// Tests a console with several devices: which of them stdin, stdout and stderr use, and what each one receives.
 #include "common/console/console.h"
 
 #include <gtest/gtest.h>
@@ -91,7 +91,7 @@ TEST_F(Console, StartsOnTheSerialPort) {
             "|-- screen (O)\n");
 }
 
-TEST_F(Console, OnlyAFileWithoutADeviceFallsBack) {
+TEST_F(Console, FilesWithoutADeviceFallBackToSerial) {
   EmptyEnvironment environment;
   gd->flags &= ~GD_FLG_DEVINIT;
   env_set("stdout", "serial,screen");
@@ -167,7 +167,7 @@ TEST_F(Console, ConfirmationNeedsAWholeYes) {
   };
   (void)iomux_doenv(stdin_file, "port");
   for (const Case &c : cases) {
-    port.typed_ahead = "y\r";  // does not count
+    port.typed_ahead = "y\r";  // typed before the question, so it is ignored
     port.input = c.typed;
     port.silent_polls = 1;  // the answer comes after the question
     EXPECT_EQ(confirm_yesno(), c.answer) << c.typed;

@@ -1,4 +1,4 @@
-// Alternates on flash memories, written as a host tool or a script does it.
+// Tests writing to DFU alternates on flash memories, as host tools and scripts do.
 #include <gtest/gtest.h>
 
 #include "empty_environment.h"
@@ -11,7 +11,7 @@
 namespace tarn {
 namespace {
 
-TEST(DfuFlash, AnImageForUbiIsNotCompleteWhileOldBlocksStayBehindIt) {
+TEST(DfuFlash, WornBlocksAfterAUbiImageAreAnErrorOnNor) {
   EmptyEnvironment environment;
   const std::vector<u8> image(64 * 1024, 0x55);
   for (auto [type, name, expected] : {std::tuple{MTD_NANDFLASH, "nand7", 0}, {MTD_NORFLASH, "nor7", -EIO}}) {
@@ -22,12 +22,12 @@ TEST(DfuFlash, AnImageForUbiIsNotCompleteWhileOldBlocksStayBehindIt) {
     env_set("mtdparts", "mtdparts=chip:-(UBI)");
     env_set("dfu_alt_info", "image partubi 1");
     EXPECT_EQ(dfu_write_by_name("image", image.data(), uint(image.size()), "mtd", name), expected);
-    EXPECT_EQ(flash.bad_blocks.contains(5), type == MTD_NANDFLASH) << "a bad block is none that UBI would read";
+    EXPECT_EQ(flash.bad_blocks.contains(5), type == MTD_NANDFLASH) << "only NAND has bad blocks, which UBI skips";
     EXPECT_EQ(flash.data[4 * flash.mtd.erasesize], 0xff);
   }
 }
 
-TEST(DfuFlash, AWindowEndsWithTheChip) {
+TEST(DfuFlash, RawAreasEndAtTheEndOfTheChip) {
   EmptyEnvironment environment;
   FakeFlash flash{"nand7", {.block = 64 * 1024, .page = 2048, .blocks = 8}};
   env_set("dfu_alt_info", "most raw 10000 1000000;behind raw 80000 10000");
@@ -40,8 +40,8 @@ TEST(DfuFlash, AWindowEndsWithTheChip) {
   EXPECT_NE(dfu_write_by_name("behind", image.data(), 1, "mtd", "nand7"), 0);
 }
 
-// The numbers have 16 bits. A system that comes in blocks of 4 KiB needs more from 256 MiB on.
-TEST(DfuFlash, TheHostMayCountItsBlocksAnew) {
+// Block numbers have 16 bits: with blocks of 4 KiB, they wrap around after 256 MiB.
+TEST(DfuFlash, BlockNumbersMayWrapAround) {
   EmptyEnvironment environment;
   FakeFlash flash{"nand7", {.block = 64 * 1024, .page = 2048, .blocks = 8}};
   env_set("dfu_alt_info", "image raw 0 80000");

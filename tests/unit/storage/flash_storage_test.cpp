@@ -1,5 +1,5 @@
-// The environment on flash memories. These are played here, up to a power cut after every single page: once the real
-// subsystems are among the portable sources, flash chips below them take this place.
+// Tests the environment on flash memories. Their functions are replaced by simple fakes, which can lose power after
+// every single page.
 #include <algorithm>
 #include <cstring>
 #include <functional>
@@ -24,7 +24,7 @@ namespace {
 constexpr size_t kSector = 0x40000, kPage = 256;
 struct PowerCut {};
 
-// Counts what is written and ends the run when its time has come.
+// Counts written pages and erased sectors. If `left` is set, throws an exception after so many steps, as a power cut.
 struct Power {
   long steps = 0, left = -1;
   void step() {
@@ -40,7 +40,7 @@ struct NorFlash {
   void erase(size_t offset, size_t length) {
     ASSERT_EQ(offset % kSector + length % kSector, 0u);
     for (size_t at = offset; at < offset + length; at += kSector) {
-      memset(&bytes[at], 0x5a, kSector / 2);  // what a cut leaves
+      memset(&bytes[at], 0x5a, kSector / 2);  // the state after a power cut
       power.step();
       memset(&bytes[at], 0xff, kSector);
     }
@@ -56,10 +56,10 @@ struct NorFlash {
   }
 };
 
-constexpr u32 kSpiStart = 0x480000;  // nothing before it is ever asked for
+constexpr u32 kSpiStart = 0x480000;  // the start of the environment; nothing before it is accessed
 std::vector<u8> spi_content(2 * kSector);
 NorFlash serial_flash{spi_content};
-bool unreadable[2];  // for the moment: the sectors of the serial one
+bool unreadable[2];  // sectors of the serial flash that can't be read at the moment
 
 constexpr ulong kMapped = 0x60900000;
 NorFlash &mapped_flash() {
@@ -125,7 +125,7 @@ struct FlashStorage : testing::TestWithParam<env_location> {
     gd->flags &= ~(GD_FLG_ENV_READY | GD_FLG_ENV_DEFAULT);
     gd->env_valid = ENV_INVALID;
   }
-  // As at a start of the board.
+  // Loads the environment like a start of the board. Returns the value of "version".
   std::string loaded_version() {
     hdestroy_r(&env_htab);
     gd->env_valid = ENV_INVALID;
@@ -161,7 +161,7 @@ TEST_P(FlashStorage, APowerCutLeavesOldOrNewSettings) {
       power = {};
       std::string version = loaded_version();
       EXPECT_TRUE(version == old || version == next) << version << " after " << cut;
-      // Nor is anything lost by the next save.
+      // The next save must succeed, too.
       ASSERT_EQ(save("later"), 0);
       EXPECT_EQ(loaded_version(), "later");
     }
@@ -172,7 +172,7 @@ TEST_P(FlashStorage, APowerCutLeavesOldOrNewSettings) {
   }
 }
 
-TEST_P(FlashStorage, TheRestOfTheSectorStays) {
+TEST_P(FlashStorage, SavingKeepsTheRestOfTheSector) {
   constexpr char kNeighbour[] = "somebody else's";
   loaded_version();
   for (NorFlash *flash : {&serial_flash, &mapped_flash()}) {
@@ -192,8 +192,8 @@ TEST_P(FlashStorage, TheRestOfTheSectorStays) {
 
 struct UnreadableStorage : FlashStorage {};
 
-// A passing error at the start, and a save afterwards.
-TEST_P(UnreadableStorage, IsNotReplaced) {
+// After a temporary read error, saving must not replace settings that couldn't be read.
+TEST_P(UnreadableStorage, IsNotOverwritten) {
   loaded_version();
   ASSERT_EQ(save("old"), 0);
   ASSERT_EQ(save("new"), 0);
@@ -210,7 +210,7 @@ TEST_P(UnreadableStorage, IsNotReplaced) {
     EXPECT_EQ(loaded_version(), version == "new" ? "later" : "new");
   }
   EXPECT_EQ(loaded, (std::set<std::string>{"(default)", "old", "new"}));
-  // Whoever wants the built-in variables gets them.
+  // A user who resets the environment can save it all the same.
   unreadable[0] = unreadable[1] = true;
   loaded_version();
   unreadable[0] = unreadable[1] = false;

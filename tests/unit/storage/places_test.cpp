@@ -1,4 +1,4 @@
-// An image arrives in pieces, comes back as it was, and leaves alone what lies around its place.
+// Tests writing images in pieces to areas of disks and flash memories. Data around the area must not change.
 #include <gtest/gtest.h>
 
 #include "drivers/mmc/mmc.h"
@@ -42,14 +42,14 @@ void expect_kept(auto &place, const Bytes &image, size_t piece) {
   EXPECT_TRUE(kept == image);
 }
 
-TEST(Places, ADiskAreaEndsWhereItSays) {
+TEST(StorageAreas, WritesBeyondADiskAreaAreRejected) {
   for (const char *interface : {"usb", "mmc"}) {
     SCOPED_TRACE(interface);
     FakeDisk disk{interface, 0, 100};
     disk.data.assign(disk.data.size(), 0xee);
     DiskArea area{&disk.device, 10, 20};
     expect_kept(area, noise(19 * 512 + 100), 512 * 7);
-    EXPECT_EQ(disk.data[30 * 512 - 1], 0) << "the rest of the last block";
+    EXPECT_EQ(disk.data[30 * 512 - 1], 0) << "the rest of the last block must be zero";
     EXPECT_EQ(write_in_pieces(area, noise(20 * 512 + 1), 512), -ENOSPC);
     EXPECT_EQ(area.write(19 * 512, bytes_at(disk.data.data(), 513)), -ENOSPC);
     EXPECT_EQ(area.erase(), 0);
@@ -61,17 +61,18 @@ TEST(Places, ADiskAreaEndsWhereItSays) {
   }
 }
 
-TEST(Places, EachTransferGoesToItsHardwarePartition) {
+TEST(StorageAreas, EachTransferGoesToItsHardwarePartition) {
   FakeDisk disk{"usb", 0, 100};
   const Bytes image = noise(512);
   DiskArea boot{blk_area(&disk.device, 1), 0, 10}, first{&disk.device, 0, 10};
-  EXPECT_EQ(boot.write(0, bytes_at(image.data(), image.size())), -EIO) << "the disk only moves blocks of the first";
+  EXPECT_EQ(boot.write(0, bytes_at(image.data(), image.size())), -EIO)
+      << "the fake disk only supports hardware partition 0";
   EXPECT_EQ(first.write_all(bytes_at(image.data(), image.size())), 0);
   EXPECT_EQ(boot.write(0, bytes_at(image.data(), image.size())), -EIO);
   EXPECT_EQ(blk_area(&disk.device, 2), nullptr);
 }
 
-TEST(Places, FlashPassesOverBadBlocksAndMarksNewOnes) {
+TEST(StorageAreas, BadBlocksAreSkippedAndNewOnesMarked) {
   FakeFlash flash{"nand9", {.block = 16 * 1024, .page = 2048, .blocks = 16}};
   const u32 block = flash.mtd.erasesize;
   flash.bad_blocks = {3};
@@ -84,7 +85,8 @@ TEST(Places, FlashPassesOverBadBlocksAndMarksNewOnes) {
   const Bytes image = noise(2 * block);
   for (u32 at : {0u, block})
     EXPECT_EQ((FlashArea{&flash.mtd, 2 * block, 6 * block}.write(at, bytes_at(&image[at], block))), 0);
-  EXPECT_EQ(console_output, "Skipping bad block at 0x0000c000\n") << "also when nothing is known of the piece before";
+  EXPECT_EQ(console_output, "Skipping bad block at 0x0000c000\n")
+      << "bad blocks must be skipped even if another object wrote the previous piece";
   flash.worn_blocks = {4};
   expect_kept(area, noise(4 * block), 2048);
   EXPECT_TRUE(flash.bad_blocks.contains(4));
@@ -92,13 +94,14 @@ TEST(Places, FlashPassesOverBadBlocksAndMarksNewOnes) {
   EXPECT_EQ(area.write(1, bytes_at(flash.data.data(), 10)), -EINVAL);
   FlashArea neighbour{&flash.mtd, 8 * block, block};
   EXPECT_EQ(neighbour.write_all(bytes_at(image.data(), block)), 0);
-  EXPECT_EQ(area.write(4 * block, bytes_at(image.data(), block)), -ENOSPC) << "of an image whose size nobody knew";
+  EXPECT_EQ(area.write(4 * block, bytes_at(image.data(), block)), -ENOSPC)
+      << "writing must stop at the end of the area, even if begin() wasn't called";
   EXPECT_EQ(flash.violations, "");
   EXPECT_EQ(flash.data[2 * block - 1], 0xff);
   EXPECT_EQ(flash.data[8 * block], image[0]);
 }
 
-TEST(Places, AnImageForUbiLeavesErasedPagesAlone) {
+TEST(StorageAreas, AnImageForUbiLeavesErasedPagesAlone) {
   FakeFlash flash{"nand9", {.block = 16 * 1024, .page = 2048, .blocks = 8}};
   const u32 block = flash.mtd.erasesize;
   FlashArea whole{&flash.mtd}, area{&flash.mtd, 0, 8 * block, FlashArea::kUbi};
@@ -111,7 +114,7 @@ TEST(Places, AnImageForUbiLeavesErasedPagesAlone) {
   flash.operations = 0;
   expect_kept(area, image, block);
   EXPECT_EQ(flash.operations, 8 + 1 + 2)
-      << "blocks erased, the one page that isn't empty, and the mark in the last block";
+      << "8 blocks erased, the only non-empty page written; before that, the last block erased and marked incomplete";
   EXPECT_EQ(Bytes(&flash.data[2 * block], &flash.data[8 * block]), Bytes(6 * block, 0xff));
 }
 

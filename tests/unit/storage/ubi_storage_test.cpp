@@ -1,4 +1,4 @@
-// The environment in UBI volumes, on flash whose power fails before any single write or erase.
+// Tests the environment in UBI volumes, with a power cut before every single write or erase.
 #include <algorithm>
 
 #include "arch/global_data.h"
@@ -58,7 +58,8 @@ TEST_F(UbiStorage, APowerCutLeavesOldOrNewSettings) {
   }
 }
 
-// Otherwise the older copy could pass for the newer one some day, as the counter wraps.
+// The counter of saved copies wraps around. If failed saves incremented it, the older copy could seem to be the newer
+// one.
 TEST_F(UbiStorage, AFailedSaveDoesNotCount) {
   gd->env_has_init |= 1ul << ENVL_UBI;
   ASSERT_EQ(save("1"), 0);

@@ -1,5 +1,5 @@
-/* Maintenance of whole caches and the switches that run while caches or the MMU are off. Registers only: a line of the
-   stack that is still dirty would later overwrite what was pushed meanwhile. */
+/* Maintenance of whole caches, and functions that switch caches and the MMU off. They use only registers:
+   with the caches off, anything pushed to the stack would later be overwritten by a dirty cache line. */
 
 /* Walks every data or unified cache by set and way. x0: 0 clean and invalidate, 1 invalidate only. Uses x0 to x13. */
 .section .text.cache, "ax"
@@ -23,12 +23,12 @@ __asm_dcache_all:
 	and	x2, x6, #7
 	add	x2, x2, #4			/* log2 of the line size */
 	ubfx	x3, x6, #3, #10			/* highest way */
-	clz	w5, w3				/* the way is counted from the top bit down */
+	clz	w5, w3				/* the way number is in the topmost bits */
 	cmp	w3, #0
 	mov	w7, #31
 	csel	w5, w7, w5, eq
 	mov	w8, #1
-	lsl	w8, w8, w5			/* one way */
+	lsl	w8, w8, w5			/* step from one way to the next */
 	lsl	w9, w3, w5
 	orr	w9, w9, w12			/* highest way at this level */
 	ubfx	x4, x6, #13, #15		/* highest set */
@@ -96,7 +96,7 @@ __asm_invalidate_tlb_all:
 13:	isb
 .endm
 
-/* Cache and MMU off, then everything written back. */
+/* Switches the cache and the MMU off, then writes everything back. */
 .globl __asm_dcache_disable
 __asm_dcache_disable:
 	mov	x15, lr
@@ -109,7 +109,7 @@ __asm_dcache_disable:
 	bl	__asm_invalidate_tlb_all
 	ret	x15
 
-/* Other translation tables, with the MMU off for the moment of the change. */
+/* Changes the translation tables, with the MMU and the caches off meanwhile. x0: the new tables. */
 .globl __asm_switch_ttbr
 __asm_switch_ttbr:
 	mov	x15, lr

@@ -1,4 +1,4 @@
-// Translation tables, the MMU, and the switches and maintenance of the caches.
+// Translation tables, the MMU, and control of the caches.
 #include <cstring>
 
 #include "arch/arm/cpu/armv8/cpu.h"
@@ -93,7 +93,7 @@ void map_range(u64 virt, u64 phys, u64 size, int level, u64 *table, u64 attribut
   }
 }
 
-// Tables that map_range would allocate for a range.
+// The number of tables that map_range would allocate for a range.
 int count_tables(u64 virt, u64 size, int level) {
   int count = 0;
   while (size) {
@@ -119,7 +119,7 @@ void setup_pgtables() {
     map_range(region->virt, region->phys, region->size, start_level, root, region->attrs | flags);
 }
 
-// Two identical sets: the second one serves while the live one is edited.
+// Builds two identical sets of tables: the second one is used while the first is being changed.
 void setup_all_pgtables() {
   ulong address = gd->arch.tlb_addr, size = gd->arch.tlb_size;
   gd->arch.tlb_fillptr = address;
@@ -145,7 +145,7 @@ void mmu_setup() {
   instruction_barrier();
 }
 
-// The descriptor of an address at a level; null when the walk ends above it.
+// Returns the descriptor for an address at `level`, null if the table walk ends before that level.
 u64 *find_entry(ulong root, u64 address, int level) {
   u64 *table = reinterpret_cast<u64 *>(root);
   for (int current = address_space().start_level();; current++) {
@@ -156,7 +156,7 @@ u64 *find_entry(ulong root, u64 address, int level) {
   }
 }
 
-// The same memory mapped in steps of the next level, so that a part of it can change.
+// Maps the memory of a block with entries of the next level, so that a part of it can be changed.
 void split_block(u64 *entry, int level) {
   u64 *table = create_table();
   u64 descriptor = *entry & ~kEntryMask;
@@ -165,7 +165,7 @@ void split_block(u64 *entry, int level) {
   *entry = ulong(table) | kTable;
 }
 
-// Returns the bytes changed; 0 when the piece has to be looked for one level down.
+// Returns the number of bytes changed, 0 if the caller has to continue at the next level.
 u64 set_one_region(u64 start, u64 size, u64 attribute_index, int level) {
   u64 *entry = find_entry(gd->arch.tlb_addr, start, level);
   if (!entry) panic("no memory is mapped at %llx", start);
@@ -179,7 +179,7 @@ u64 set_one_region(u64 start, u64 size, u64 attribute_index, int level) {
   return 0;
 }
 
-// Whether a condition holds for each descriptor that a region is mapped with, whatever the size of its blocks.
+// Whether a region is mapped completely, and a condition holds for all its descriptors, blocks as well as pages.
 template <class Condition>
 bool all_entries(u64 start, u64 size, Condition holds) {
   for (u64 address = start, end = start + size; address < end;) {
@@ -212,7 +212,7 @@ u64 get_page_table_size() {
 
 void mmu_set_region_dcache_behaviour(phys_addr_t start, size_t size, dcache_option option) {
   if (!gd->arch.tlb_emerg) panic("Emergency page table not setup.");
-  // A page is the smallest piece that has attributes of its own.
+  // Attributes can only be set for whole pages.
   u64 address = align_down(start, kTableSize), left = align_up(start + size, kTableSize) - address;
   const u64 wanted = option & kAttributeIndex;
   if (all_entries(address, left, [wanted](u64 entry) { return (entry & kAttributeIndex) == wanted; })) return;
@@ -251,7 +251,7 @@ void dcache_disable() {
 }
 
 void dcache_bypass() {
-  __asm_dcache_disable();  // even if all is off: a program may have left something in the caches
+  __asm_dcache_disable();  // even if the caches are off: a program may have left data in them
   mmu_setup();
 }
 
@@ -276,7 +276,8 @@ void flush_dcache_all() { __asm_dcache_all(0); }
 
 static ulong data_line_size() { return 4ul << (READ_SYSREG(ctr_el0) >> 16 & 0xf); }
 
-// `start` begins a line. Eight lines in a row: this loop is most of what it costs to load a large file.
+// `start` must be aligned to a cache line. Handles eight lines per iteration, because this loop takes most of the time
+// of loading a large file.
 template <class Maintain>
 static void for_each_line(ulong start, ulong stop, Maintain maintain) {
   ulong address = start, line = data_line_size();
@@ -294,8 +295,8 @@ static void for_each_line(ulong start, ulong stop, Maintain maintain) {
   data_barrier();
 }
 
-// The processor ignores the low bits of an address. They say that a line at either end is only partly the caller's: the
-// simulated board tells what else lay there and is lost.
+// The processor ignores the low bits of the address, but the simulated board uses them: an unaligned address tells it
+// that only a part of the line belongs to the caller, and it reports a loss of other data in the line.
 void invalidate_dcache_range(ulong start, ulong stop) {
   auto invalidate = [](ulong address) { asm volatile("dc ivac, %0" ::"r"(address) : "memory"); };
   if (start >= stop) return;

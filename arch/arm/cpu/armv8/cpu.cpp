@@ -1,4 +1,4 @@
-// The processor's part of the hand-over to an operating system, and its few hooks of start-up.
+// The processor's part of starting an operating system, and small functions that start-up needs.
 #include "arch/arm/cpu/armv8/cpu.h"
 
 #include "arch/global_data.h"
@@ -17,7 +17,7 @@ int cleanup_before_linux() {
   return 0;
 }
 
-// Continues at EL2 when the earlier stage entered at EL3; the context is resumed by the code below.
+// switch_to_non_secure_mode() continues here at EL2. Resuming the saved context makes it return to its caller.
 extern "C" [[noreturn]] void entry_non_secure(jump_context *context) {
   dcache_enable();
   resume_context(context, 1);

@@ -5,15 +5,16 @@
 
 namespace tarn {
 
-// Caches and the MMU. The range functions work on whole lines; what a device transfers must begin and end on one.
+// Caches and the MMU. The range functions work on whole cache lines: a device's buffer must start and end at a line
+// boundary.
 constexpr ulong kCacheLine = 64;
 void icache_enable();
 void icache_disable();
 int icache_status();
 void invalidate_icache_all();
 void dcache_enable();
-void dcache_disable();  // and the MMU, as programs want it that take the processor over
-// Only the cache. Without the MMU all memory is device memory, where the wide reads of libraries fault.
+void dcache_disable();  // also the MMU, as expected by programs that take over the processor
+// Switches off only the cache. Without the MMU, all memory would be device memory, where unaligned accesses fault.
 void dcache_bypass();
 int dcache_status();
 void invalidate_dcache_all();
@@ -23,8 +24,8 @@ void flush_dcache_range(ulong start, ulong stop);
 void flush_cache(ulong start, ulong size);
 
 enum dcache_option : u64 {
-  DCACHE_OFF = 0 << 2,           // device memory: accesses must be aligned, and happen as they are written down
-  DCACHE_WRITETHROUGH = 3 << 2,  // memory that is not cached at all
+  DCACHE_OFF = 0 << 2,           // device memory: accesses must be aligned, and are neither merged nor reordered
+  DCACHE_WRITETHROUGH = 3 << 2,  // normal memory, not cached
   DCACHE_WRITEBACK = 4 << 2,
   DCACHE_WRITEALLOC = DCACHE_WRITEBACK,
 };
@@ -34,13 +35,13 @@ struct mm_region {
   u64 virt, phys, size, attrs;
 };
 extern mm_region *mem_map;
-constexpr int kDramPieces = 33;                    // at the end of the map
+constexpr int kDramPieces = 33;                    // the map's last entries: DRAM, with up to 32 gaps in it
 constexpr u64 kDeviceMemory = 0x0060000000000000;  // never executed
 constexpr u64 kNormalMemory = 0x310;               // write-back, inner shareable
 
 u64 get_page_table_size();
 void mmu_set_region_dcache_behaviour(phys_addr_t start, size_t size, dcache_option option);
-// By the translation tables, whether the MMU is on or not.
+// Whether the translation tables map the whole range. Works even while the MMU is off.
 bool mmu_is_mapped(phys_addr_t start, phys_size_t size);
 
 // Exception levels.
@@ -65,7 +66,7 @@ int disable_interrupts();
 [[nodiscard]] int arch_reserve_stacks();
 [[nodiscard]] int arch_setup_bdinfo();
 
-// What the exception vectors leave on the stack.
+// The registers that the exception vectors save on the stack.
 struct pt_regs {
   ulong spsr, elr, esr;
   ulong regs[31];

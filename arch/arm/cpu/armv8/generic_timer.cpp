@@ -1,4 +1,4 @@
-// The Arm generic timer: counts from power-on, at a rate that the earlier stage has stored.
+// The Arm generic timer: counts from power-on, at a rate that the earlier boot stage has stored in a register.
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "arch/global_data.h"
 #include "system_registers.h"
@@ -14,7 +14,7 @@ unsigned long long get_ticks() {
   return ticks;
 }
 
-// Whole seconds and their rest apart: a product of all ticks would overflow after days.
+// Converts whole seconds and the rest separately: the product of all ticks would overflow after some days.
 ulong timer_get_boot_us() {
   u64 ticks = get_ticks(), rate = get_tbclk();
   return ticks / rate * 1000000 + ticks % rate * 1000000 / rate;

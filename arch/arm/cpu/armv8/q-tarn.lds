@@ -1,5 +1,5 @@
-/* The image: everything up to _end is loaded, and a control device tree may follow right behind it. Zero-initialised
-   data begins at the same address, so nothing may write it before the program has moved. */
+/* The image: everything up to _end is loaded, and may be directly followed by a control device tree. Zero-initialised
+   data begins at the same address, so nothing may write to it before relocation. */
 OUTPUT_FORMAT("elf64-littleaarch64")
 OUTPUT_ARCH(aarch64)
 ENTRY(_start)
@@ -15,7 +15,7 @@ SECTIONS
     *(.text.vectors)
   }
 
-  /* Stays with the operating system after the hand-over of an UEFI boot, so it has pages of its own. */
+  /* Remains in use by operating systems that are started through UEFI, so it has pages of its own. */
   . = ALIGN(4096);
   .efi_runtime : {
     __efi_runtime_start = .;

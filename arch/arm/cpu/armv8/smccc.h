@@ -9,7 +9,8 @@ struct arm_smccc_res {
   ulong a0, a1, a2, a3;
 };
 
-// A firmware that answers in one register more than the convention says; callers without this need pass null.
+// For firmware that returns one register more than the calling convention defines. Callers that don't need it pass
+// null.
 struct arm_smccc_quirk {
   int id;
   union {

@@ -1,8 +1,9 @@
-// Calls into the secure firmware. They serve a running operating system too (through UEFI), so they call nothing else.
+// Calls into the secure firmware. They also serve a running operating system, through UEFI, so they must not call code
+// outside this section.
 
 .section .text.efi_runtime, "ax"
 
-// x0 to x7 are passed on; on the stack follow the address for x0 to x3 and that of the quirk, which may be null.
+// Passes x0 to x7 on. The stack has the address where x0 to x3 are stored afterwards, then that of the quirk, or null.
 .macro call_firmware instruction
 	\instruction #0
 	ldr	x4, [sp]

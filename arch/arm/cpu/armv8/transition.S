@@ -1,6 +1,6 @@
-/* The way down to a lower exception level, which is how an operating system is entered. x0 to x3 reach the entered code
-   untouched; x4 is its entry point, x5 is 1 for AArch64 and 0 for AArch32. At or below the wanted level: a plain jump.
-   Either way all exceptions are masked: nobody has vectors for them yet. */
+/* Switches to a lower exception level, to enter an operating system. x0 to x3 are passed on unchanged; x4 is the entry
+   point, x5 is 1 for AArch64 and 0 for AArch32. If the current level is already low enough, this is a plain jump. In
+   both cases, all exceptions are masked, because the entered code has no vectors for them yet. */
 
 .macro load reg, value
 	movz	\reg, #((\value) & 0xffff)

@@ -16,6 +16,6 @@ void board_nand_init();
 [[nodiscard]] int nand_register(int devnum, mtd_info *mtd);
 mtd_info *get_nand_dev_by_index(int dev);  // null when there is none
 
-extern int nand_curr_device;  // that the "nand" command works with; -1: none
+extern int nand_curr_device;  // the device that the "nand" command uses; -1: none
 
 }  // namespace tarn

@@ -27,7 +27,7 @@ void write_data(nand_chip *chip, const void *buf, uint len) {
   if (buf) chip->write_buf(&chip->mtd, static_cast<const u8 *>(buf), int(len));
 }
 
-// Of a program or erase. A chip that is still busy after the longest wait has not done it either.
+// The result of a program or erase. A chip that is still busy after the timeout has also failed.
 int finished_result(nand_chip *chip) {
   int status = chip->waitfunc(chip);
   if (status < 0) return status;

@@ -1,4 +1,4 @@
-// How commands reach a NAND chip: command and address cycles, then the wait that the command needs.
+// Sends commands to a NAND chip: command and address cycles, then the wait that the command needs.
 #include "common/panic/bug.h"
 #include "common/time/cyclic.h"
 #include "common/time/timing.h"
@@ -30,7 +30,7 @@ class Cycles {
  private:
   mtd_info *mtd_;
   nand_chip *chip_;
-  uint change_ = NAND_CTRL_CHANGE;  // of the first address cycle
+  uint change_ = NAND_CTRL_CHANGE;  // only for the first address cycle
 };
 
 int bus_column(const nand_chip *chip, uint command, int column) {
@@ -40,7 +40,7 @@ int bus_column(const nand_chip *chip, uint command, int column) {
 void wait_after_command(mtd_info *mtd) {
   nand_chip *chip = mtd_to_nand(mtd);
   if (!chip->dev_ready) return udelay(chip->chip_delay);
-  udelay(1);  // the line needs a moment to show that the chip is busy
+  udelay(1);  // the ready line needs a moment to show that the chip is busy
   nand_wait_ready(mtd);
 }
 
@@ -51,7 +51,7 @@ void wait_after_reset(mtd_info *mtd) {
   Cycles cycles{mtd};
   cycles.command(NAND_CMD_STATUS);
   cycles.end();
-  // A chip that stays busy fails the next command.
+  // A timeout is ignored: if the chip stays busy, the next command fails.
   (void)wait_until(
       [&] {
         u8 status;
@@ -77,7 +77,7 @@ bool returns_at_once(uint command) {
   }
 }
 
-// Chips with small pages are told first in which part of the page the column counts.
+// Chips with small pages need to know first to which part of the page the column is relative.
 void send_pointer(mtd_info *mtd, Cycles &cycles, int *column) {
   uint pointer = NAND_CMD_READ0;
   if (*column >= int(mtd->writesize)) {
@@ -139,7 +139,7 @@ void nand_command_lp(mtd_info *mtd, uint command, int column, int page_addr) {
 
 void nand_wait_ready(mtd_info *mtd) {
   nand_chip *chip = mtd_to_nand(mtd);
-  (void)wait_until([&] { return chip->dev_ready(mtd); }, kProgramTimeout);  // the status tells
+  (void)wait_until([&] { return chip->dev_ready(mtd); }, kProgramTimeout);  // a timeout shows in the status
 }
 
 int nand_wait(nand_chip *chip) {
@@ -147,7 +147,7 @@ int nand_wait(nand_chip *chip) {
   u8 status = 0;
   if (int error = nand_status_op(chip, nullptr)) return error;
   int error = 0;
-  // The status tells.
+  // A timeout shows in the status.
   (void)wait_until(
       [&] {
         if (chip->dev_ready) return chip->dev_ready(&chip->mtd) != 0;

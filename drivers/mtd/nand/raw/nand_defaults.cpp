@@ -9,8 +9,8 @@
 namespace tarn {
 namespace {
 
-// The data of a page goes through a single address, whose accesses keep their order: barriers only part them from other
-// registers.
+// All data of a page goes through a single address. These accesses keep their order, so barriers are only needed before
+// and after them, because of other registers.
 template <class Word>
 void read_data_bus(const mtd_info *mtd, u8 *buf, int count) {
   const auto *port = static_cast<volatile Word *>(mtd_to_nand(mtd)->IO_ADDR_R);
@@ -57,7 +57,7 @@ void nand_write_buf(mtd_info *mtd, const u8 *buf, int len) { write_data_bus<u8>(
 void nand_read_buf16(mtd_info *mtd, u8 *buf, int len) { read_data_bus<u16>(mtd, buf, len / 2); }
 void nand_write_buf16(mtd_info *mtd, const u8 *buf, int len) { write_data_bus<u16>(mtd, buf, len / 2); }
 
-// There is one die, and nothing to drop its chip enable but the control lines.
+// For a single die. Every command asserts its chip enable, so only deselecting it has to be done here.
 void nand_select_chip(mtd_info *mtd, int chipnr) {
   bug_on(chipnr > 0 || chipnr < -1);
   if (chipnr == -1) mtd_to_nand(mtd)->cmd_ctrl(mtd, NAND_CMD_NONE, NAND_CTRL_CHANGE);
@@ -68,7 +68,7 @@ void set_default(Hook &hook, Hook value) {
   if (!hook) hook = value;
 }
 
-// Also when the hook is still our own for the narrow bus.
+// Also replaces our default for the narrow bus, which was set before the bus width was known.
 template <class Hook>
 void set_for_bus(Hook &hook, u32 busw, Hook wide, Hook narrow) {
   if (!hook || hook == narrow) hook = busw ? wide : narrow;

@@ -1,4 +1,4 @@
-// The functions that a chip gets where its driver has none of its own.
+// The default functions for chips whose driver doesn't set its own.
 #pragma once
 
 #include "drivers/mtd/nand/raw/nand_chip.h"

@@ -1,4 +1,4 @@
-// Walks pages or blocks through the dies of a device, each of which has to be selected.
+// Iterates over the pages or blocks of a device, and selects the die that contains them.
 #pragma once
 
 #include "drivers/mtd/nand/raw/nand_chip.h"
@@ -26,6 +26,6 @@ class DieCursor {
   int page_;
 };
 
-[[nodiscard]] int nand_check_wp(mtd_info *mtd);  // 1: the selected die refuses to be written
+[[nodiscard]] int nand_check_wp(mtd_info *mtd);  // 1: the selected die is write-protected
 
 }  // namespace tarn

@@ -1,4 +1,4 @@
-// Erasing blocks of raw NAND flash, and which of them are bad.
+// Erases blocks of raw NAND flash, and finds and marks bad blocks.
 #include "common/time/cyclic.h"
 #include "drivers/mtd/nand/raw/bad_blocks/nand_bbt.h"
 #include "drivers/mtd/nand/raw/nand_die.h"
@@ -8,7 +8,7 @@
 namespace tarn {
 namespace {
 
-constexpr int kHoldsTable = 2;  // among the answers to whether a block is bad
+constexpr int kHoldsTable = 2;  // result of nand_block_checkbad(): reserved for the table of bad blocks
 
 bool is_outside(const mtd_info *mtd, loff_t ofs) { return ofs < 0 || u64(ofs) >= mtd->size; }
 
@@ -22,11 +22,11 @@ int erase_blocks(nand_chip *chip, erase_info *instr, int allowbbt) {
   for (u64 offset = instr->addr; offset < instr->addr + instr->len; offset += mtd->erasesize) {
     schedule();
     int bad = instr->scrub ? 0 : nand_block_checkbad(mtd, loff_t(offset), allowbbt);
-    at.select();  // the question may have gone to the chip too
+    at.select();  // nand_block_checkbad() may have changed the selection
     if (chip->pagebuf >= at.device_page() && chip->pagebuf < at.device_page() + pages_per_block) chip->pagebuf = -1;
     if (bad || chip->erase(mtd, at.page())) {
       instr->fail_addr = offset;
-      return bad < 0 ? bad : -EIO;  // when nobody can tell, the block is not to blame
+      return bad < 0 ? bad : -EIO;  // if the check itself failed, the block may be good
     }
     at.advance(pages_per_block);
   }
@@ -74,19 +74,19 @@ int nand_block_isreserved(mtd_info *mtd, loff_t ofs) {
 
 int nand_block_markbad(mtd_info *mtd, loff_t ofs) {
   nand_chip *chip = mtd_to_nand(mtd);
-  ofs &= ~loff_t(mtd->erasesize - 1);  // where those who look for bad blocks will find the mark
+  ofs &= ~loff_t(mtd->erasesize - 1);  // the mark's position is relative to the start of the block
   int bad = nand_block_isbad(mtd, ofs);
   if (bad < 0) return bad;
   if (bad == kHoldsTable || (bad && nand_bbt_lasts(chip))) return 0;
 
   int error = 0;
   if (!(chip->bbt_options & NAND_BBT_OPT_NO_OOB_BBM)) {
-    // The mark is easier to write into an empty page. A worn block may refuse, and gets it all the same.
+    // The mark is easier to write to an erased page. If a worn block can't be erased, it is marked anyway.
     erase_info erase = {.mtd = mtd, .addr = u64(ofs), .len = mtd->erasesize};
     (void)nand_erase_nand(mtd, &erase, 0);
     chip->state = FL_WRITING;
     error = chip->block_markbad(mtd, ofs);
-    // Worn blocks report a failure although the mark can be read.
+    // Worn blocks may report a failure although the mark was written.
     chip->select_chip(mtd, int(ofs >> chip->chip_shift));
     if (error && chip->block_bad(mtd, ofs) > 0) error = 0;
     nand_release_device(mtd);

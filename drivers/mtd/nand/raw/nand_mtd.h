@@ -1,4 +1,4 @@
-// What a raw NAND chip does for the registry of flash memories.
+// The operations of a raw NAND chip as a flash memory.
 #pragma once
 
 #include "drivers/mtd/nand/raw/nand_chip.h"

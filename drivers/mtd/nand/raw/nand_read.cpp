@@ -1,4 +1,4 @@
-// Reading raw NAND flash. Parts of pages go through the chip's buffer, which keeps the last page for the next part.
+// Reads raw NAND flash. Parts of pages are read through a buffer, which keeps the last page for later reads.
 #include <algorithm>
 #include <cstring>
 
@@ -17,7 +17,7 @@ struct Part {  // of a page
   bool raw, with_spare;
 };
 
-// `result` is what the read has given so far.
+// Returns `result`, the outcome of the read, or an error if the chip is still busy.
 int finish_read(nand_chip *chip, int result) {
   if (chip->options & NAND_OPT_WAIT_AFTER_READ) {
     if (chip->dev_ready) nand_wait_ready(&chip->mtd);
@@ -33,7 +33,7 @@ int set_retry_level(nand_chip *chip, int level) {
   return chip->setup_read_retry ? chip->setup_read_retry(&chip->mtd, level) : -EOPNOTSUPP;
 }
 
-// Bits corrected or an error.
+// Returns the number of corrected bits, or an error.
 int read_page_once(nand_chip *chip, int page, const Part &part, u8 *buf) {
   const nand_ecc_ctrl &ecc = chip->ecc;
   if (!(ecc.options & NAND_ECC_OPT_CUSTOM_PAGE_ACCESS))
@@ -45,7 +45,7 @@ int read_page_once(nand_chip *chip, int page, const Part &part, u8 *buf) {
   return finish_read(chip, result);
 }
 
-// A page that can't be corrected may be readable at another level of the chip. `lost`: at none.
+// If a page can't be corrected, tries the chip's other read-retry levels. Sets `lost` if none of them helps.
 int read_page(nand_chip *chip, int page, const Part &part, u8 *buf, bool *lost) {
   u32 &failed = chip->mtd.ecc_stats.failed;
   const u32 failed_before = failed;

@@ -1,4 +1,4 @@
-// A chip begins slowly after each reset, and is then told how fast it may go.
+// Resets a chip. After that, the chip uses the slowest timing mode until it is switched to a faster one.
 #include "common/console/log.h"
 #include "drivers/core/device.h"
 #include "drivers/mtd/nand/raw/nand_chip.h"

@@ -1,5 +1,5 @@
-// Completes a chip whose ECC has been chosen: page functions, layout of the spare area, buffers, and what the rest of
-// the loader sees of it.
+// Completes the set-up of a chip after its ECC was chosen: page functions, layout of the spare area, buffers, and the
+// `mtd_info`.
 #include <bit>
 #include <span>
 
@@ -16,7 +16,7 @@
 namespace tarn {
 namespace {
 
-// Everybody who reads the chip has to put them there, Linux too.
+// The default layouts must stay as they are: all software that reads the chip uses the same ones, also Linux.
 constexpr nand_ecclayout layout(std::span<const u32> ecc, nand_oobfree first, nand_oobfree second = {}) {
   nand_ecclayout result{.eccbytes = u32(ecc.size()), .oobfree = {first, second}};
   for (size_t i = 0; i < ecc.size(); i++) result.eccpos[i] = ecc[i];
@@ -45,21 +45,22 @@ nand_ecclayout *default_layout(u32 oobsize) {
   }
 }
 
-// A page's number travels in three cycles, and a die is selected by the high bits of an address.
+// The high bits of an address select the die, so its size must be a power of two. The number of a page has at most
+// three bytes.
 bool has_addresses(const nand_chip &chip) {
   constexpr u64 kMostPages = 1 << 24;
   return std::has_single_bit(chip.chipsize) && chip.chipsize >> chip.page_shift <= kMostPages;
 }
 
-// The table of bad blocks has two bits for each block and lies in a single one, together with its marks. It chooses
-// among the last blocks of a die.
+// The stored table of bad blocks has two bits for each block, and must fit into one block together with its pattern and
+// version. Several of the last blocks of each die are reserved for it.
 bool has_room_for_table(const nand_chip &chip) {
   constexpr u64 kMarks = 5, kBlocksToChooseFrom = 4;
   u64 blocks = chip.chipsize >> chip.bbt_erase_shift;
   return blocks >= kBlocksToChooseFrom && blocks / 4 + kMarks <= chip.mtd.erasesize;
 }
 
-// A chip can say anything about itself.
+// What a chip reports about itself is untrusted.
 bool is_possible(const nand_chip &chip) {
   const mtd_info &mtd = chip.mtd;
   bool possible = std::has_single_bit(mtd.writesize) && std::has_single_bit(mtd.erasesize) &&

@@ -1,4 +1,4 @@
-// Erases, reads and writes across bad blocks, for commands.
+// Erases, reads and writes ranges of flash that may contain bad blocks, for commands.
 #include "drivers/mtd/nand/raw/nand_util.h"
 
 #include <algorithm>
@@ -16,7 +16,7 @@
 namespace tarn {
 namespace {
 
-// The next question for a bad block makes a new one, from the marks that are left.
+// The next check for a bad block builds a new table.
 void forget_bad_block_table(mtd_info *mtd) {
   if (mtd->_block_isbad != nand_block_isbad) return;
   nand_chip *chip = mtd_to_nand(mtd);
@@ -35,11 +35,11 @@ int write_clean_marker(mtd_info *mtd, u64 block) {
 u64 rest_of_block(const mtd_info *mtd, u64 offset) { return mtd->erasesize - mtd_mod_by_eb(offset, mtd); }
 
 struct Span {
-  u64 used;  // of flash
+  u64 used;  // bytes of flash, including bad blocks
   bool has_bad_blocks;
 };
 
-// -EINVAL: it would reach over the end.
+// Finds out how much flash `length` bytes need if bad blocks are skipped. Returns -EINVAL if that goes past the end.
 int find_span(mtd_info *mtd, u64 offset, size_t length, Span *span) {
   *span = {};
   for (u64 good = 0; good < length;) {
@@ -152,7 +152,7 @@ int nand_erase_opts(mtd_info *mtd, const nand_erase_options_t *opts) {
     if (int error = mtd_erase(mtd, &erase)) {
       printf("\n%s: MTD Erase failure: %d\n", mtd->name, error);
       any_failed = true;
-      if (error == -EINVAL) return -1;  // behind the end
+      if (error == -EINVAL) return -1;  // past the end
       continue;
     }
     if (marks) {
@@ -170,7 +170,7 @@ int nand_erase_opts(mtd_info *mtd, const nand_erase_options_t *opts) {
     if (opts->jffs2) printf(" Cleanmarker written at 0x%llx.", block);
   }
   if (!opts->quiet) puts("\n");
-  // Single blocks wear out; when none can be erased, it is something else.
+  // Single blocks may be worn, but if no block can be erased, there is another problem.
   return any_failed && !any_erased ? -EIO : 0;
 }
 

@@ -1,4 +1,4 @@
-// Work on longer stretches of flash with bad blocks among them.
+// Erases, reads and writes ranges of flash that may contain bad blocks.
 #pragma once
 
 #include "drivers/mtd/mtd.h"
@@ -8,10 +8,10 @@ namespace tarn {
 struct nand_erase_options_t {
   loff_t length, offset;
   int quiet;
-  int jffs2;   // leave JFFS2's mark of an erased block
-  int scrub;   // erase bad blocks too, which forgets the marks of their maker
-  int spread;  // bad blocks don't count
-  loff_t lim;  // from `offset`; 0: none
+  int jffs2;   // write JFFS2's clean marker to erased blocks
+  int scrub;   // also erase bad blocks, which removes their marks, even those of the chip's maker
+  int spread;  // `length` doesn't include bad blocks
+  loff_t lim;  // limit of the range, relative to `offset`; 0: none
 };
 
 [[nodiscard]] int nand_erase_opts(mtd_info *mtd, const nand_erase_options_t *opts);
@@ -21,8 +21,8 @@ enum : int {
   NAND_WR_FLAG_VERIFY = 1 << 1,
 };
 
-// `length` becomes what was transferred; `actual`, which may be null, the stretch of flash that it takes with the bad
-// blocks. `lim` is the longest such stretch.
+// These set `length` to the number of bytes transferred, and `actual`, which may be null, to the size of the flash
+// range that they need, including bad blocks. `lim` is the maximum size of this range.
 [[nodiscard]] int nand_read_skip_bad(mtd_info *mtd, loff_t offset, size_t *length, size_t *actual, loff_t lim,
                                      u8 *buffer);
 [[nodiscard]] int nand_write_skip_bad(mtd_info *mtd, loff_t offset, size_t *length, size_t *actual, loff_t lim,

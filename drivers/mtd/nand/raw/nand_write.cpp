@@ -1,4 +1,4 @@
-// Programming raw NAND flash. What is written to a part of a page leaves the rest of it as it was.
+// Programs raw NAND flash. Writing a part of a page leaves the rest of it unchanged.
 #include <algorithm>
 #include <cstring>
 
@@ -64,7 +64,7 @@ int nand_do_write_ops(mtd_info *mtd, loff_t to, mtd_oob_ops *ops) {
 int nand_do_write_oob(mtd_info *mtd, loff_t to, mtd_oob_ops *ops) {
   nand_chip *chip = mtd_to_nand(mtd);
   if (to < 0 || u64(to) >= mtd->size || !ops->ooblen || ops->ooblen > spare_per_page(mtd, ops)) return -EINVAL;
-  // Some chips stay in the mode of an earlier partial operation.
+  // Reset the chip first, because some chips stay in the mode of an earlier partial operation.
   if (int error = nand_reset(chip, int(to >> chip->chip_shift))) return error;
   DieCursor at{chip, u64(to)};
   if (int protection = nand_check_wp(mtd)) return protection < 0 ? protection : -EROFS;

@@ -6,10 +6,10 @@ namespace {
 
 constexpr u8 kFurtherStatus = 0xf0;
 
-// The free area begins inside the bad-block marker; operating systems do it the same way.
+// The free area overlaps the second byte of the bad-block marker, but operating systems use the same layout.
 constexpr const mtd_ooblayout_ops &gd5fxgqxxexxg_ooblayout = kUpperHalfIsEcc<1>;
 
-// How many bits were corrected stands in a second register.
+// The number of corrected bits is in a second register.
 int corrected_bits(spinand_device *spinand, int fewest) {
   u8 status;
   if (int error = spinand_read_reg_op(spinand, kFurtherStatus, &status)) return error;

@@ -5,7 +5,7 @@
 namespace tarn {
 namespace {
 
-// The ECC has a place of its own.
+// The ECC bytes are not in the spare area.
 constexpr mtd_ooblayout_ops mx35lfxge4ab_ooblayout = {[](mtd_info *, int, mtd_oob_region *) { return -ERANGE; },
                                                       [](mtd_info *mtd, int section, mtd_oob_region *region) {
                                                         if (section) return -ERANGE;

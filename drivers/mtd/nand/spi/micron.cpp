@@ -9,7 +9,8 @@ constexpr u8 kContinuousRead = 0x01;  // in the configuration register
 
 constexpr const mtd_ooblayout_ops &micron_8_ooblayout = kUpperHalfIsEcc<2>;
 
-// The status has a third bit for it; each value stands for a range, of which the upper end counts.
+// The ECC field of the status has three bits instead of the usual two. Each value means a range of corrected bits, and
+// this returns its upper end.
 int micron_8_ecc_get_status(spinand_device *, u8 status) {
   switch (status & 0xf0) {
     case 0x00: return 0;
@@ -26,7 +27,7 @@ int micron_select_target(spinand_device *spinand, uint target) {
   return spinand_write_reg_op(spinand, kDieSelect, target ? kSecondDie : 0);
 }
 
-// A die that reads on into the next page ignores the column, so that its spare area cannot be reached.
+// Switches off continuous reading: in this mode, a die ignores the column, so its spare areas can't be read.
 int micron_spinand_init(spinand_device *spinand) {
   if (!(spinand->flags & SPINAND_HAS_CR_FLAG)) return 0;
   for (uint target = 0; target < spinand->base.memorg.ntargets; target++) {

@@ -1,4 +1,4 @@
-// Finds out which serial NAND chip answers, sets it up and registers it as a flash memory.
+// Identifies a serial NAND chip, sets it up, and registers it as a flash memory.
 #include "drivers/mtd/nand/spi/spinand.h"
 
 #include <cstring>
@@ -19,14 +19,15 @@ namespace tarn {
 namespace {
 
 constexpr ulong kLongestOperationMs = 399;
-constexpr uint kNoTarget = ~0u;  // whoever was here before may have left any selected
+constexpr uint kNoTarget = ~0u;  // any may be selected when the loader starts
 
 constexpr const spinand_manufacturer *spinand_manufacturers[] = {
     &gigadevice_spinand_manufacturer, &macronix_spinand_manufacturer, &micron_spinand_manufacturer,
     &toshiba_spinand_manufacturer,    &winbond_spinand_manufacturer,
 };
 
-// The best of the commands that can carry a whole page with its spare area, in pieces if need be.
+// Returns the best command with which the controller can transfer a whole page with its spare area, in pieces if
+// necessary.
 const spi_mem_op *spinand_select_op_variant(spinand_device *spinand, const spinand_op_variants &variants) {
   const nand_memory_organization &memorg = spinand->base.memorg;
   auto carries_page = [&](spi_mem_op op) {
@@ -192,7 +193,7 @@ int spinand_probe(udevice *dev) {
   spinand->cfg_cache = configuration.get();
   if (int error = set_up_chip(spinand)) return error;
 
-  // From now on they belong to the device.
+  // The device owns them now.
   name.release();
   scratch.release();
   data.release();

@@ -1,5 +1,5 @@
-// Serial NAND chips: their record, what the tables of the makers say about them, and the register access that the
-// makers' own code needs.
+// Serial NAND chips: their data, the format of the makers' tables, and the register access that the makers' functions
+// need.
 #pragma once
 
 #include "drivers/mtd/nand/nand_device.h"
@@ -23,20 +23,21 @@ struct spinand_op_variants {
   constexpr spinand_op_variants(const spi_mem_op (&list)[count]) : ops{list}, nops{count} {}
 };
 
-// For one chip.
+// The commands of one chip.
 struct spinand_op_lists {
   spinand_op_variants read_cache, write_cache, update_cache;
 };
 
 struct spinand_ecc_info {
-  // The number of corrected bits, or -EBADMSG, from the status behind a page load. Null: the usual two bits tell.
+  // Returns the number of corrected bits or -EBADMSG, from the status after a page was loaded. If null, the usual two
+  // status bits are used.
   int (*get_status)(spinand_device *spinand, u8 status);
   const mtd_ooblayout_ops *ooblayout;
 };
 
 enum spinand_flags : u32 {
-  SPINAND_HAS_QE_FLAG = 0x1,  // four data lines must be switched on
-  SPINAND_HAS_CR_FLAG = 0x2,  // reading on into the next page must be switched off
+  SPINAND_HAS_QE_FLAG = 0x1,  // using four data lines must be switched on
+  SPINAND_HAS_CR_FLAG = 0x2,  // continuous reading of pages must be switched off
 };
 
 struct spinand_info {
@@ -51,7 +52,7 @@ struct spinand_info {
 };
 
 struct spinand_manufacturer_ops {
-  int (*detect)(spinand_device *spinand);  // 1: it is one of ours; 0: it is not
+  int (*detect)(spinand_device *spinand);  // 1: the chip is one of this maker's; 0: it isn't
   int (*init)(spinand_device *spinand);
   void (*cleanup)(spinand_device *spinand);
 };
@@ -65,7 +66,7 @@ struct spinand_manufacturer {
 extern const spinand_manufacturer gigadevice_spinand_manufacturer, macronix_spinand_manufacturer,
     micron_spinand_manufacturer, toshiba_spinand_manufacturer, winbond_spinand_manufacturer;
 
-// How long the chip was busy with it at least, in microseconds; 0: not known yet.
+// The shortest time that each operation has taken so far, in microseconds; 0: unknown.
 struct spinand_busy_times {
   ulong load, program, erase;
 };
@@ -83,7 +84,7 @@ struct spinand_device {
   spinand_ecc_info eccinfo;
   u8 *cfg_cache;   // the configuration register of each die
   u8 *databuf;     // a page and its spare area
-  u8 *oobbuf;      // the latter
+  u8 *oobbuf;      // the spare area in `databuf`
   u8 *scratchbuf;  // for registers
   const spinand_manufacturer *manufacturer;
   void *priv;
@@ -106,10 +107,10 @@ constexpr u8 kEccNoBitflips = 0, kEccHasBitflips = 1, kEccUncorrectable = 2;
 [[nodiscard]] int spinand_select_target(spinand_device *spinand, uint target);
 [[nodiscard]] int spinand_wait(spinand_device *spinand, u8 *status);  // until the chip is ready
 [[nodiscard]] int spinand_write_enable_op(spinand_device *spinand);
-// For a maker's detect(): finds the device's row and the commands that the bus can carry.
+// For a maker's detect(): finds the device in the table, and chooses the commands that the controller supports.
 [[nodiscard]] int spinand_match_and_init(spinand_device *spinand, const spinand_info *table, uint table_size, u8 devid);
 
-// What the chip is as a flash memory.
+// The operations of the chip as a flash memory.
 extern const nand_ops spinand_ops;
 void spinand_install_mtd_hooks(mtd_info *mtd);
 

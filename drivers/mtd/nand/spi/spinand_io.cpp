@@ -1,4 +1,4 @@
-// Pages of a serial NAND chip: they pass through its cache, where the chip's own ECC looks at them.
+// Reads and writes pages of a serial NAND chip. They pass through the chip's cache, where its own ECC processes them.
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -22,7 +22,8 @@ int spinand_load_page_op(spinand_device *spinand, const nand_pos *pos) { return 
 int spinand_program_op(spinand_device *spinand, const nand_pos *pos) { return row_command(spinand, 0x10, pos); }
 int spinand_erase_op(spinand_device *spinand, const nand_pos *pos) { return row_command(spinand, 0xd8, pos); }
 
-// Most of the time that the operation has always taken passes without a look at the chip: each look is a transfer.
+// Waits for most of the shortest time that the operation has taken so far, and only then starts to read the status,
+// because each read is a transfer on the bus.
 int wait_as_usual(spinand_device *spinand, ulong *shortest, u8 *status) {
   ulong start = get_timer_us(0);
   if (*shortest) __udelay(*shortest * 15 / 16);
@@ -36,13 +37,13 @@ int spinand_ecc_enable(spinand_device *spinand, bool enable) {
   return spinand_upd_cfg(spinand, kConfigEccEnable, enable ? kConfigEccEnable : 0);
 }
 
-// The part of the cache that a request needs, and where it lies in memory.
+// The part of the chip's cache that a request needs, and the buffer for it.
 struct CacheRange {
   u32 column, length;
   u8 *buffer;
 };
 
-// Whole pages without spare bytes go straight from and to the caller's memory.
+// Whole pages without spare bytes are transferred directly from and to the caller's buffer.
 bool is_plain_page(const spinand_device *spinand, const nand_page_io_req *req) {
   return req->datalen == spinand->base.memorg.pagesize && !req->ooblen;
 }
@@ -54,7 +55,7 @@ CacheRange cache_range(const spinand_device *spinand, const nand_page_io_req *re
   return {0, memorg.pagesize + (req->ooblen ? memorg.oobsize : 0), spinand->databuf};
 }
 
-// In pieces as long as the controller takes them. `further` is the command for all but the first.
+// Transfers data in pieces that the controller supports. `further` is the command for all pieces but the first.
 int move_cache(spinand_device *spinand, const nand_page_io_req *req, const spi_mem_op *first,
                const spi_mem_op *further) {
   const nand_memory_organization &memorg = spinand->base.memorg;
@@ -108,7 +109,7 @@ int spinand_check_ecc_status(spinand_device *spinand, u8 status) {
   if (spinand->eccinfo.get_status) return spinand->eccinfo.get_status(spinand, status);
   switch (spinand_ecc_status(status)) {
     case kEccNoBitflips: return 0;
-    // Nobody knows how many: it may be as many as can be corrected.
+    // The number is unknown, so assume as many as can be corrected.
     case kEccHasBitflips: return int(spinand->base.eccreq.strength);
     case kEccUncorrectable: return -EBADMSG;
     default: return -EINVAL;
@@ -215,7 +216,8 @@ int at_offset(mtd_info *mtd, loff_t offs) {
   return operation(nand, &pos);
 }
 
-// The next start, or the boot ROM, looks for its system on the first die, and a reset doesn't choose it on all chips.
+// Selects the first die after each operation. After a reset, the boot ROM looks for its firmware there, but not all
+// chips select this die when they are reset.
 template <auto operation, class... Arguments>
 int back_to_first_die(mtd_info *mtd, Arguments... arguments) {
   int result = operation(mtd, arguments...);

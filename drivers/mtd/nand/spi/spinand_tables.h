@@ -1,4 +1,4 @@
-// What the makers' tables of serial NAND chips are made of.
+// Building blocks for the makers' tables of serial NAND chips.
 #pragma once
 
 #include <iterator>
@@ -8,7 +8,7 @@
 
 namespace tarn {
 
-// One bit in a cell, 64 pages in a block, one LUN behind each chip select.
+// One bit per cell, 64 pages per block, and one LUN per chip select.
 constexpr nand_memory_organization memory(u32 page, u32 spare, u32 blocks, u32 planes = 1, u32 targets = 1) {
   return {.bits_per_cell = 1,
           .pagesize = page,
@@ -22,7 +22,7 @@ constexpr nand_memory_organization memory(u32 page, u32 spare, u32 blocks, u32 p
 
 constexpr nand_ecc_req ecc_bits(u32 strength) { return {strength, 512}; }
 
-// The upper half of the spare area holds the ECC; the lower one is free from a certain byte on.
+// The upper half of the spare area contains the ECC; the lower half is free from `first_free` on.
 template <u32 first_free>
 constexpr mtd_ooblayout_ops kUpperHalfIsEcc = {[](mtd_info *mtd, int section, mtd_oob_region *region) {
                                                  if (section) return -ERANGE;
@@ -35,7 +35,8 @@ constexpr mtd_ooblayout_ops kUpperHalfIsEcc = {[](mtd_info *mtd, int section, mt
                                                  return 0;
                                                }};
 
-// A maker's detect(), "static" as complete_subcommand is.
+// A maker's detect(). "static" because g++ 14 gives the instances for equally named tables in two files the same
+// symbol.
 template <const spinand_manufacturer &maker, const auto &table>
 [[nodiscard]] static int detect_by_table(spinand_device *spinand) {
   if (spinand->id.data[1] != maker.id) return 0;
@@ -61,7 +62,8 @@ constexpr spi_mem_op program_load(u8 opcode, u8 data_width) {
           .data = {.buswidth = data_width, .dir = SPI_MEM_DATA_OUT}};
 }
 
-// Reads that also send the address on several lines, with as many dummy bytes as the chip wants in the fastest one.
+// The fastest of these also send the address on several lines. The number of dummy bytes for the first one depends on
+// the chip.
 template <u8 quad_dummy_bytes>
 constexpr spi_mem_op kWideReads[] = {
     read_from_cache(0xeb, {4, 4, 4}, quad_dummy_bytes),
@@ -78,7 +80,7 @@ constexpr spi_mem_op kReads[] = {
     read_from_cache(0x03, {1, 1, 1}, 1),
 };
 
-// The first command of a page clears the rest of the cache, the others leave it.
+// Writes are for the first piece of a page, and clear the rest of the chip's cache. Updates leave the rest unchanged.
 constexpr spi_mem_op kQuadWrites[] = {program_load(0x32, 4), program_load(0x02, 1)};
 constexpr spi_mem_op kQuadUpdates[] = {program_load(0x34, 4), program_load(0x84, 1)};
 constexpr spi_mem_op kSingleWrites[] = {program_load(0x02, 1)};

@@ -5,7 +5,7 @@
 namespace tarn {
 namespace {
 
-constexpr u8 kMostBitflips = 0x30;  // register; the number stands in its upper half
+constexpr u8 kMostBitflips = 0x30;  // register; the number is in its upper half
 
 constexpr const mtd_ooblayout_ops &tx58cxgxsxraix_ooblayout = kUpperHalfIsEcc<2>;
 

@@ -6,7 +6,8 @@ namespace {
 
 constexpr u8 kBufferReadMode = 0x08;  // in the configuration register
 
-// Four sections of 16 bytes: marker or nothing, free bytes, ECC.
+// Four sections of 16 bytes: two bytes that only the first section uses, for the bad-block mark, six free bytes, and
+// eight ECC bytes.
 constexpr int kSections = 4;
 constexpr u32 kSectionSize = 16, kFreePlace = 2, kEccPlace = 8;
 constexpr mtd_ooblayout_ops w25m02gv_ooblayout = {
@@ -28,7 +29,7 @@ int w25m02gv_select_target(spinand_device *spinand, uint target) {
   return spi_mem_exec_op(spinand->slave, &op);
 }
 
-// Otherwise the chip reads on into the next page, without its spare area.
+// Without this mode, the chip continues with the next page and leaves out the spare area.
 int winbond_spinand_init(spinand_device *spinand) {
   for (uint target = 0; target < spinand->base.memorg.ntargets; target++) {
     if (int error = spinand_select_target(spinand, target)) return error;

@@ -16,7 +16,7 @@ struct BlockCache : testing::Test {
     blkcache_configure(8, 32);
     blkcache_invalidate(-1, 0);
   }
-  // How many blocks the medium had to deliver for it.
+  // Reads blocks and checks their contents. Returns how many of them were read from the medium.
   ulong cost(FakeDisk &disk, lbaint_t start, lbaint_t count) {
     ulong before = disk.blocks_read;
     std::vector<u8> buffer(count * 512);
@@ -33,9 +33,9 @@ TEST_F(BlockCache, KeepsSmallReadsUntilTheDiskChanges) {
   EXPECT_EQ(cost(disk, 10, 9), 9u) << "too large to be kept";
   EXPECT_EQ(cost(disk, 10, 8), 8u);
   EXPECT_EQ(cost(disk, 16, 2), 0u);
-  EXPECT_EQ(cost(disk, 17, 2), 2u) << "reaches behind it";
+  EXPECT_EQ(cost(disk, 17, 2), 2u) << "extends past the cached blocks";
   EXPECT_EQ(cost(other, 10, 8), 8u);
-  EXPECT_EQ(cost(stick, 10, 8), 8u) << "has the same number as a card";
+  EXPECT_EQ(cost(stick, 10, 8), 8u) << "same number, but another interface";
   u8 block[512] = {1, 2, 3};
   EXPECT_EQ(blk_write(disk.device.bdev, 900, 1, block), 1u);
   EXPECT_EQ(cost(disk, 10, 8), 8u);
@@ -44,7 +44,7 @@ TEST_F(BlockCache, KeepsSmallReadsUntilTheDiskChanges) {
   EXPECT_EQ(blk_read(disk.device.bdev, ~0ull, 12, block), 0u);
 }
 
-TEST_F(BlockCache, ForgetsWhatWasNotUsedForLongest) {
+TEST_F(BlockCache, DropsTheLeastRecentlyUsedBlocks) {
   for (lbaint_t block = 0; block < 32; block++) cost(disk, block * 10, 1);
   EXPECT_EQ(cost(disk, 0, 1), 0u);
   cost(disk, 500, 4);
@@ -60,7 +60,7 @@ TEST_F(BlockCache, ForgetsWhatWasNotUsedForLongest) {
 
 TEST(BlockDevices, AreNumberedAndFoundByInterface) {
   FakeDisk first{"mmc", 1, 100}, second{"mmc", 1, 200}, stick{"usb", 0, 300};
-  EXPECT_EQ(first.device.devnum, 2) << "the newcomer takes the number it asks for";
+  EXPECT_EQ(first.device.devnum, 2) << "a new device gets the number it asks for, and the old one another";
   EXPECT_EQ(blk_get_dev("mmc", 1), &second.device);
   EXPECT_EQ(blk_get_dev("usb", 0), &stick.device);
   EXPECT_EQ(blk_get_dev("mmc", 0), nullptr);

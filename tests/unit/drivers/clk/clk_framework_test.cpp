@@ -1,4 +1,4 @@
-// Dividers, multiplexers and composites over registers in memory.
+// Clock dividers, multiplexers and composites, with their registers in ordinary memory.
 #include "common/heap/owner.h"
 #include "driver_model.h"
 #include "drivers/clk/clk_provider.h"
@@ -20,7 +20,7 @@ class ClockFramework : public DriverModelTest {
   ulong address = ulong(&reg);
 };
 
-TEST_F(ClockFramework, DividersReachTheRateOrSayWhyNot) {
+TEST_F(ClockFramework, DividersSetTheNearestPossibleRate) {
   constexpr clk_div_table kTable[] = {{0, 1}, {1, 6}, {}};
   const struct {
     u8 flags;
@@ -34,7 +34,7 @@ TEST_F(ClockFramework, DividersReachTheRateOrSayWhyNot) {
       {0, nullptr, 0, 0, -EINVAL},
       {CLK_DIVIDER_DIRECT, nullptr, 50'000'000, 2, 50'000'000},
       {CLK_DIVIDER_EXPONENT, nullptr, 25'000'000, 2, 25'000'000},
-      {CLK_DIVIDER_EXPONENT, nullptr, 40'000'000, 0, -EINVAL},  // a third
+      {CLK_DIVIDER_EXPONENT, nullptr, 40'000'000, 0, -EINVAL},  // a divider of 3 is no power of two
       {CLK_DIVIDER_ZERO_IS_MAX, nullptr, 6'250'000, 0, 6'250'000},
       {0, kTable, 16'666'667, 1, 16'666'667},
       {0, kTable, 50'000'000, 0, -EINVAL},
@@ -60,7 +60,7 @@ TEST_F(ClockFramework, CompositesFollowTheirMultiplexer) {
                                   &clk_gate_ops, 0);
   };
   reg = 2 << 4;
-  EXPECT_EQ(pointer_error(add()), -EINVAL) << "the register names no parent";
+  EXPECT_EQ(pointer_error(add()), -EINVAL) << "the register selects a parent that doesn't exist";
   reg = 1u << 31 | 1 << 4;
   clk *clock = add();
   ASSERT_FALSE(is_error(clock));
@@ -102,7 +102,7 @@ TEST_F(ClockFramework, MultiplexerValuesDecode) {
   }
 }
 
-TEST_F(ClockFramework, ClocksWithoutTheirParentExistAndHaveNoRate) {
+TEST_F(ClockFramework, ClocksWithoutTheirParentHaveNoRate) {
   clk_gate gate{.reg = address};
   EXPECT_EQ(clk_register(&gate.clock, "clk_gate", "orphan", "nobody"), 0);
   EXPECT_EQ(long(clk_get_rate(&gate.clock)), -ENODEV);

@@ -10,7 +10,7 @@
 namespace tarn {
 namespace {
 
-// A provider of switchable clocks without a device for each; it remembers what reached the hardware.
+// A provider of switchable clocks that have no devices of their own. It records the changes that reach the hardware.
 int switched_on, switched_off, freed;
 std::map<ulong, ulong> rates, parents;
 
@@ -63,7 +63,7 @@ constexpr char kTree[] = R"(
   user { compatible = "test,clock-consumer"; clocks = <&one 5>, <&crystal>, <&two 1 2>; clock-names = "bus", "ref", "bad"; };
 )";
 
-TEST_F(Clocks, HandlesComeFromTheNode) {
+TEST_F(Clocks, AreFoundThroughTheDeviceTree) {
   start(kTree);
   udevice *user = device(UCLASS_TEST_PROBE, "user");
   clk clock;
@@ -71,7 +71,7 @@ TEST_F(Clocks, HandlesComeFromTheNode) {
   EXPECT_EQ(clock.id, 1u << 24 | 5);
   EXPECT_EQ(clk_get_by_name(user, "ref", &clock), 0);
   EXPECT_EQ(clk_get_rate(&clock), 24'000'000u);
-  EXPECT_EQ(clk_get_by_name(user, "bad", &clock), -EINVAL) << "two cells and nobody to interpret them";
+  EXPECT_EQ(clk_get_by_name(user, "bad", &clock), -EINVAL) << "two cells, but the driver can't interpret them";
   EXPECT_FALSE(clock.dev);
   EXPECT_LT(clk_get_by_name(user, "none", &clock), 0);
   EXPECT_EQ(clk_get_by_name(user, nullptr, &clock), 0);
@@ -84,7 +84,7 @@ TEST_F(Clocks, HandlesComeFromTheNode) {
 
   clk_bulk bulk;
   EXPECT_EQ(clk_get_bulk(user, &bulk), -EINVAL);
-  EXPECT_EQ(switched_off, 0) << "clocks that others may use";
+  EXPECT_EQ(switched_off, 0) << "other devices may use these clocks";
   EXPECT_EQ(freed, 1);
 }
 
@@ -111,7 +111,7 @@ TEST_F(Clocks, OnlyTheFirstEnableAndTheLastDisableReachTheHardware) {
   EXPECT_EQ(clk_disable(&critical), 0);
   EXPECT_EQ(switched_off, 2);
 
-  // A cached rate must not survive a change further up.
+  // The rate that clk_get_parent_rate() caches must be dropped when the parent's rate is set.
   rates[101] = 1000;
   EXPECT_EQ(clk_get_parent_rate(&child), 1000);
   EXPECT_EQ(clk_set_rate(&parent, 2000), 2000u);
@@ -133,7 +133,7 @@ TEST_F(Clocks, AssignedDefaultsAreAppliedAtProbe) {
   EXPECT_EQ(parents, (std::map<ulong, ulong>{{1, 7}}));
   EXPECT_EQ(device(UCLASS_CLK, "one")->parent, dm_root()) << "a provider is not its own parent";
   EXPECT_EQ(device_probe(device(UCLASS_TEST_PROBE, "unlucky")), -EINVAL);
-  EXPECT_EQ(device_probe(device(UCLASS_TEST_PROBE, "content")), 0) << "whose clock has one rate only";
+  EXPECT_EQ(device_probe(device(UCLASS_TEST_PROBE, "content")), 0) << "its clock has a fixed rate";
 }
 
 TEST_F(Clocks, CommandShowsTheTreeAndSetsRates) {

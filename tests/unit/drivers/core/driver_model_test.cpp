@@ -15,9 +15,9 @@
 namespace tarn {
 namespace {
 
-// What the hooks of the test drivers did, and what they shall answer.
+// The calls of the test drivers' hooks, and what the hooks return.
 std::vector<std::string> calls;
-std::map<std::string, int> answers;  // by "hook device"
+std::map<std::string, int> answers;  // the hooks' results by call, such as "probe a"; missing ones are 0
 bool probe_after_bind;
 
 int answer(const char *hook, udevice *dev) {
@@ -54,7 +54,7 @@ constexpr udevice_id firmware_ids[] = {{"test,firmware"}, {}};
 
 }  // namespace
 
-// The class names of aliases: "mmc1" belongs to class mmc.
+// A class's name is the first part of its aliases: "mmc1" belongs to the class "mmc".
 UCLASS_DRIVER(test_aliased) = {.name = "widget", .id = UCLASS_TEST, .per_device_auto = 24, .flags = UCF_SEQ_ALIAS};
 UCLASS_DRIVER(test_bus) = {.name = "testbus", .id = UCLASS_TEST_BUS, .per_child_auto = 16};
 
@@ -170,7 +170,7 @@ TEST_F(DriverModel, SelectiveRemovalReachesGrandchildren) {
   EXPECT_TRUE(device_active(a) && device_active(dm_root()) && !device_active(deep));
 }
 
-TEST_F(DriverModel, ADeviceThatRefusesKeepsNoOtherAliveBeforeASystemStarts) {
+TEST_F(DriverModel, AFailedRemovalDoesNotKeepOthersActiveBeforeBoot) {
   start(kTwoBuses);
   udevice *first, *second, *a = bound("a");
   ASSERT_EQ(device_bind_driver(a, "test_os_prepare", "first", &first), 0);
@@ -178,10 +178,10 @@ TEST_F(DriverModel, ADeviceThatRefusesKeepsNoOtherAliveBeforeASystemStarts) {
   ASSERT_EQ(device_probe(first) | device_probe(second), 0);
   answers["remove first"] = -EIO;
   EXPECT_EQ(device_remove(a, DM_REMOVE_NORMAL), -EIO);
-  EXPECT_TRUE(device_active(second)) << "somebody may want to go on with the rest";
+  EXPECT_TRUE(device_active(second)) << "the other devices may still be needed";
   EXPECT_EQ(device_remove(dm_root(), DM_REMOVE_ACTIVE_ALL), -EIO);
   EXPECT_FALSE(device_active(second));
-  answers.clear();  // the tree is taken down after the test
+  answers.clear();  // so that the devices can be removed after the test
 }
 
 TEST_F(DriverModel, ChoosesTheDriverOfTheFirstUsableCompatible) {
@@ -200,12 +200,12 @@ TEST_F(DriverModel, ChoosesTheDriverOfTheFirstUsableCompatible) {
   EXPECT_EQ(dm_init(false), -EINVAL) << "a second start would lose the devices";
 }
 
-TEST_F(DriverModel, DamagedNodeIsAnErrorAndNotJustWithoutDriver) {
+TEST_F(DriverModel, ADamagedNodeIsReportedAsAnError) {
   start("bad { length = <0x11223344>; compatible = \"test,picky\"; };");
   ofnode bad = ofnode_path("/bad");
   auto *word = static_cast<u32 *>(gd->fdt_blob);
   while (*word != __builtin_bswap32(0x11223344)) word++;
-  word[-2] = 0x7f;  // the value now reaches far beyond the tree
+  word[-2] = 0x7f;  // the property's value now reaches far beyond the tree
   udevice *dev;
   EXPECT_EQ(lists_bind_fdt(dm_root(), bad, &dev, nullptr, false), -11);
 }
@@ -223,7 +223,7 @@ TEST_F(DriverModel, BeforeRelocationOnlyMarkedNodesAreBound) {
   EXPECT_TRUE(gd->flags & GD_FLG_OF_TAG_MIGRATE);
 }
 
-TEST_F(DriverModel, AliasNumbersAreNeverGivenAway) {
+TEST_F(DriverModel, AliasNumbersAreReserved) {
   for (bool live : {false, true}) {
     start(R"(
       aliases { widget0 = "/a"; widget2 = "/c"; };
@@ -280,7 +280,7 @@ TEST_F(DriverModel, LookupsSkipOrReportFailingDevices) {
   EXPECT_EQ(uclass_get_by_name("test"), UCLASS_INVALID);
 }
 
-TEST_F(DriverModel, BusesBindWhatIsBelowThem) {
+TEST_F(DriverModel, BusesBindTheirChildNodes) {
   start(R"(
     soc { compatible = "simple-bus"; ranges = <0 0x40000000 0x1000>; a { compatible = "test,widget"; }; };
     group { compatible = "simple-mfd"; b { compatible = "test,widget"; }; };

@@ -39,7 +39,7 @@ constexpr char kBoard[] = R"(
   };
   closed { #address-cells = <1>; #size-cells = <1>; device@10 { reg = <0x10 4>; }; };)";
 
-// The same tree in both forms: GetParam() tells whether the live one is in use.
+// The same tree in both forms: GetParam() is true for the live tree, and false for the flat one.
 class OfnodeTest : public testing::TestWithParam<bool> {
  protected:
   OfnodeTest() : blob_{compile_tree(kBoard, 4096)}, old_{*gd} {
@@ -147,7 +147,7 @@ TEST_P(OfnodeTest, FollowsPhandles) {
   EXPECT_EQ(ofnode_count_phandle_with_args(uart(), "absent", "#clock-cells", 0), -ENOENT);
   EXPECT_EQ(ofnode_count_phandle_with_args(uart(), "clocks", "#reset-cells", 0), -EINVAL);
   EXPECT_EQ(ofnode_count_phandle_with_args(ofnode_path("/soc/uart@2000"), "clocks", "#clock-cells", 0), -EINVAL)
-      << "the argument lies behind the end";
+      << "the argument is past the end";
 }
 
 TEST_P(OfnodeTest, TranslatesAddresses) {
@@ -184,7 +184,7 @@ TEST_P(OfnodeTest, WritesProperties) {
   EXPECT_EQ(ofnode_add_subnode(node, "su", &again), 0);
   EXPECT_FALSE(ofnode_path("/config/su") == ofnode_path("/config/sub"));
 
-  // The source lies behind the target and moves while it is copied.
+  // The source node is after the target, so it moves while it is copied.
   child = ofnode_path("/config/sub");
   ASSERT_EQ(ofnode_copy_props(uart(), child), 0);
   EXPECT_EQ(ofnode_read_size(child, "clocks"), 24);
@@ -192,7 +192,7 @@ TEST_P(OfnodeTest, WritesProperties) {
   EXPECT_TRUE(ofnode_read_bool(child, "q-tarn,dm-pre-reloc"));
 }
 
-TEST(Oftree, FlatTreesKeepTheirNumber) {
+TEST(Oftree, SeveralFlatTreesCanBeUsedAtATime) {
   global_data old = *gd;
   std::vector<std::vector<u64>> blobs;
   for (int i = 0; i < 5; i++) {
@@ -261,7 +261,7 @@ TEST_F(LiveTreeTest, PhandlesHaveThreeNames) {
   EXPECT_EQ(of_find_node_by_phandle(nullptr, 7), nullptr);
 }
 
-// Old blobs hold paths instead of names.
+// In old blobs, nodes have a path instead of a name.
 TEST_F(LiveTreeTest, ReadsOldFormat) {
   blob_ = compile_tree("bus { uart@5 { x = <1>; }; };", 0, 3);
   ASSERT_EQ(of_live_build(blob_.data(), &gd->of_root), 0);
@@ -338,7 +338,7 @@ TEST_P(OfnodeTest, ReadsDisplayTimings) {
   EXPECT_EQ(fdtdec_decode_display_timing(blob.data(), 0, 0, &timing), -FDT_ERR_NOTFOUND);
 }
 
-// Uses everything that can be read in the tree in force.
+// Calls everything that reads a node of the current tree, for this node and all below it.
 void read_everything(ofnode node, int depth) {
   if (!ofnode_valid(node) || depth > 8) return;
   u32 cells[4];
@@ -368,7 +368,7 @@ TEST(DamagedTree, IsReadWithinItsBounds) {
   std::mt19937 random{1};
   int readable = 0;
   for (int round = 0; round < 3000; round++) {
-    // A heap block of the exact size lets the sanitizer see every step too far.
+    // In a heap block of the exact size, the sanitizer detects accesses past the tree's end.
     auto *bytes = static_cast<u8 *>(malloc(size));
     memcpy(bytes, good.data(), size);
     for (int change = 0; change < 1 + round % 4; change++) {

@@ -1,4 +1,4 @@
-// Register maps over ordinary memory, and the system controllers that own them.
+// Register maps of ordinary memory, and the system controllers that own them.
 #include "devicetree/ofnode.h"
 #include "driver_model.h"
 #include "drivers/core/syscon.h"
@@ -80,13 +80,13 @@ TEST_F(RegisterMap, ControllersAreSharedThroughPhandles) {
     EXPECT_EQ(regmap_get_range(map, 1), reinterpret_cast<void *>(0x3000));
     EXPECT_FALSE(regmap_get_range(map, 2));
     EXPECT_EQ(map->ranges[0].size, 0x400u);
-    EXPECT_EQ(syscon_regmap_lookup_by_phandle(user, "a"), map) << "bound once";
+    EXPECT_EQ(syscon_regmap_lookup_by_phandle(user, "a"), map) << "the controller must be bound only once";
     EXPECT_EQ(device_get_decendent_count(block), 2);
     EXPECT_EQ(syscon_regmap_lookup_by_phandle(user, "b")->ranges[0].start, 0x2000u);
     EXPECT_EQ(pointer_error(syscon_regmap_lookup_by_phandle(user, "c")), -ENODEV);
     EXPECT_EQ(pointer_error(syscon_regmap_lookup_by_phandle(user, "d")), -EINVAL);
     EXPECT_EQ(pointer_error(syscon_get_regmap(user)), -ENOEXEC);
-    // Maps outlive their controllers.
+    // Register maps are not freed with their controllers.
     for (udevice &controller : devices(uclass_find(UCLASS_SYSCON)))
       free(uclass_priv<syscon_uc_info>(&controller)->regmap);
   }

@@ -1,5 +1,5 @@
-// Memory-mapped NOR flash on simulated chips of both command languages, alone and side by side, and on one whose
-// answers make no sense.
+// Memory-mapped NOR flash: simulated chips of both command sets, alone and in pairs, and one whose answers make no
+// sense.
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
@@ -23,7 +23,7 @@ using simboard::Image;
 using simboard::ParallelNor;
 using simboard::ParallelNorKind;
 
-// What is at the other end of the window.
+// Simulate the flash in the memory window that the driver accesses.
 static std::function<u32(ulong offset, unsigned width)> read_bus;
 static std::function<void(ulong offset, unsigned width, u32 value)> write_bus;
 constexpr ulong kBase = 0x70000000;
@@ -109,7 +109,7 @@ TEST_P(CfiFlash, IsIdentified) {
   EXPECT_GT(bank->buffer_size, 1);
 }
 
-TEST_P(CfiFlash, WritesExactlyWhatItIsTold) {
+TEST_P(CfiFlash, WritesOnlyTheGivenBytes) {
   // Across a boundary of the buffer, with ends inside a word.
   const std::string text =
       "In the flash is what I wrote, and around it is what was there: all ones. More than a buffer";
@@ -126,7 +126,7 @@ TEST_P(CfiFlash, WritesExactlyWhatItIsTold) {
   EXPECT_EQ(console_output, "");
 }
 
-// While its buffer is being filled, a chip answers with its status.
+// The source is in the same chip, which returns its status instead while its write buffer is being filled.
 TEST_P(CfiFlash, CopiesWithinItself) {
   constexpr size_t kPage = 4096, kLength = 32;
   constexpr ulong kSource = kBase + 0x100000;
@@ -144,7 +144,7 @@ TEST_P(CfiFlash, CopiesWithinItself) {
   munmap(source, kPage);
 }
 
-TEST_P(CfiFlash, ErasesOnlyWhatIsOpen) {
+TEST_P(CfiFlash, ErasesOnlyUnprotectedSectors) {
   const ulong size = GetParam().sector_size;
   for (ulong sector = 0; sector < 5; sector++)
     for (ulong offset : {sector * size, (sector + 1) * size - 4}) ASSERT_EQ(write(offset, "data"), 0);
@@ -162,7 +162,7 @@ TEST_P(CfiFlash, ErasesOnlyWhatIsOpen) {
 }
 
 TEST_P(CfiFlash, FailuresAreNoticed) {
-  // Of two chips, the second one alone.
+  // If there are two chips, only the second one fails.
   auto &faults = nor.faults(GetParam().chips - 1);
   faults.program_fails = true;
   EXPECT_NE(write(0, "data"), 0);
@@ -171,7 +171,7 @@ TEST_P(CfiFlash, FailuresAreNoticed) {
   EXPECT_EQ(flash_erase(bank, 0, 1), 1);
 }
 
-TEST_P(CfiFlash, NobodyWaitsForEver) {
+TEST_P(CfiFlash, BusyChipsTimeOut) {
   nor.faults(GetParam().chips - 1).stays_busy = true;
   EXPECT_EQ(flash_erase(bank, 3, 3), 1);
   EXPECT_NE(console_output.find("Flash erase timeout at address "), std::string::npos) << console_output;
@@ -183,7 +183,7 @@ INSTANTIATE_TEST_SUITE_P(Banks, CfiFlash, testing::ValuesIn(kBanks), [](auto &in
   return name;
 });
 
-// Chips that nobody here wrote, in the ways that others have found them to work.
+// Chips simulated by QEMU: others have written these models, so they don't share our misunderstandings.
 struct Emulated {
   const char *name, *machine;
   ulong window;
@@ -200,7 +200,8 @@ TEST_P(EmulatedFlash, HoldsWhatWasWritten) {
   std::filesystem::resize_file(image, 8 << 20);
   EmulatedMachine machine(emulated.machine + image);
   read_bus = [&](ulong offset, unsigned width) { return machine.read(emulated.window + offset, width); };
-  // A chip of this emulator hears what is meant for its neighbour alone, which nobody else would say.
+  // The emulator applies a write to all chips side by side, even if it is so narrow that real hardware would pass it to
+  // only one of them. So drop narrow writes.
   write_bus = [&](ulong offset, unsigned width, u32 value) {
     if (width >= emulated.port) machine.write(emulated.window + offset, width, value);
   };
@@ -208,7 +209,7 @@ TEST_P(EmulatedFlash, HoldsWhatWasWritten) {
   *bank = {.flash_id = FLASH_ID_UNKNOWN};
   ASSERT_GT(cfi::flash_get_size(kBase, bank), 0u);
   EXPECT_EQ(bank->portwidth, emulated.port);
-  bank->erase_blk_tout *= 1000;  // the machine lives in another time
+  bank->erase_blk_tout *= 1000;  // the emulator doesn't use the test's clock
   flash_set_verbose(0);
   console_output.clear();
 
@@ -239,8 +240,9 @@ INSTANTIATE_TEST_SUITE_P(Machines, EmulatedFlash,
                                                   "-M musicpal -drive if=pflash,format=raw,file=", 0xff800000, 2}),
                          [](auto &info) { return info.param.name; });
 
-// The chip does not see the lowest line of its addresses, which is not the same as two chips side by side.
-TEST(CfiFlashWiring, MayBeShifted) {
+// The lowest address line isn't connected to the chip, so each word appears at two addresses. The driver must not take
+// this for two chips side by side.
+TEST(CfiFlashWiring, TheLowestAddressLineMayBeUnconnected) {
   simboard::Clock clock;
   simboard::PowerSupply power;
   constexpr auto &kKind = ParallelNorKind::kToggleBits32M;
@@ -262,8 +264,9 @@ TEST(CfiFlashWiring, MayBeShifted) {
   EXPECT_EQ(bank->portwidth, 2);
 }
 
-TEST(CfiFlashAnswers, MayMakeNoSense) {
-  // Everything that is a number is as large as it can be. The first bytes of the record, from its place on.
+TEST(CfiFlashAnswers, ImpossibleValuesAreLimited) {
+  // Only the first bytes of the identification record make sense. All others are 0xff, so that numbers are as large as
+  // possible.
   std::map<ulong, u8> answers = {{0x10, 'Q'}, {0x11, 'R'}, {0x12, 'Y'}, {0x13, 2}, {0x14, 0}, {0x15, 0}, {0x16, 0}};
   read_bus = [&](ulong offset, unsigned width) -> u32 {
     auto found = answers.find(offset / 2);
@@ -280,7 +283,7 @@ TEST(CfiFlashAnswers, MayMakeNoSense) {
   EXPECT_GT(bank->buffer_size, 0);
   EXPECT_NE(console_output.find("255 erase regions found, only 4 used\n"), std::string::npos);
 
-  // Tiny sectors: what the table has no room for does not count.
+  // Sectors so small that the table can't hold all of them: the rest is ignored.
   for (ulong place : {0x2d, 0x2f, 0x30}) answers[place] = 0;
   answers[0x2c] = 1;
   answers[0x2e] = 0xff;

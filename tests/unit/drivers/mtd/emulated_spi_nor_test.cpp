@@ -1,4 +1,5 @@
-// Serial NOR flash on a chip of the emulator, behind a controller that passes single bytes on.
+// Serial NOR flash, with a chip simulated by QEMU. The test sends and receives single bytes through the simulated
+// controller.
 #include <algorithm>
 
 #include "driver_model.h"
@@ -39,7 +40,7 @@ DRIVER(test_emulated_chip) = {.name = "test_emulated_chip", .id = UCLASS_SPI_GEN
 struct EmulatedSpiNor : DriverModelTest {
   EmulatedSpiNor() {
     machine = &own;
-    machine->write(kController, 4, 0x00070000);  // the chips may be written to
+    machine->write(kController, 4, 0x00070000);  // allows writes to the chips
     start(
         "#address-cells = <1>; #size-cells = <0>; spi { compatible = \"test,emulated-spi\"; #address-cells = <1>;"
         " #size-cells = <0>; chip@0 { compatible = \"test,emulated-chip\"; reg = <0>; }; };");
@@ -56,7 +57,7 @@ TEST_F(EmulatedSpiNor, HoldsWhatWasWritten) {
   EXPECT_EQ(take_output(), "SF: Detected mx25l25635e with page size 256 Bytes, erase size 64 KiB, total 32 MiB\n");
   mtd_info *mtd = &nor.mtd;
 
-  // Where three bytes of address would lead to the chip's start.
+  // Here, an address of only three bytes would lead to the chip's first 16 MiB.
   constexpr u64 kStart = (16 << 20) + 0x20000 - 100;
   std::string text(600, '.');
   for (size_t i = 0; i < text.size(); i++) text[i] = char('!' + i % 90);

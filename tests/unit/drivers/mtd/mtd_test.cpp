@@ -45,7 +45,7 @@ class Mtd : public DriverModelTest {
   }
 };
 
-TEST_F(Mtd, NumbersAreReusedAndEnd) {
+TEST_F(Mtd, DeviceNumbersAreReusedAndLimited) {
   std::deque<FakeFlash> flashes;
   for (int i = 0; i < 64; i++) flashes.emplace_back("f" + std::to_string(i), FakeFlash::Geometry{.blocks = 1});
   {
@@ -58,7 +58,7 @@ TEST_F(Mtd, NumbersAreReusedAndEnd) {
   EXPECT_EQ(flashes[5].mtd.index, 5);
 }
 
-TEST_F(Mtd, AccessIsGuarded) {
+TEST_F(Mtd, InvalidAccessesAreRejected) {
   FakeFlash flash("nand0", {});
   std::vector<u8> page(2048, 0x12);
   size_t length;
@@ -110,7 +110,7 @@ TEST_F(Mtd, PartitionsFromText) {
   }
 }
 
-TEST_F(Mtd, APartitionStaysWhileSomebodyHoldsAPartOfIt) {
+TEST_F(Mtd, APartitionStaysWhileOneInsideItIsInUse) {
   FakeFlash flash("flash", {.blocks = 4});
   char outer[] = "outer", inner[] = "inner";
   const mtd_partition whole{.name = outer, .size = flash.mtd.size}, half{.name = inner, .size = flash.mtd.size / 2};
@@ -126,8 +126,8 @@ TEST_F(Mtd, APartitionStaysWhileSomebodyHoldsAPartOfIt) {
   EXPECT_TRUE(list_empty(&flash.mtd.partitions));
 }
 
-// As the label of somebody's device tree may be another memory's name.
-TEST_F(Mtd, WhatANameMeansThatSeveralHave) {
+// A partition's label in the device tree may also be the name of another flash memory.
+TEST_F(Mtd, AmbiguousNamesPreferWholeMemories) {
   FakeFlash first("nand0", {}), second("nor0", {});
   describe("nor0:1m(a),1m(b);nand0:1m(a),1m(nor0),1m(b)");
   mtd_probe_devices();
@@ -136,12 +136,12 @@ TEST_F(Mtd, WhatANameMeansThatSeveralHave) {
     put_mtd_device(mtd);
     return std::string{mtd_place_of(mtd).flash->name};
   };
-  EXPECT_EQ(memory_of("nor0"), "nor0") << "the memory, and no partition";
-  EXPECT_EQ(memory_of("a"), "nand0") << "the later one";
+  EXPECT_EQ(memory_of("nor0"), "nor0") << "memories take precedence over partitions";
+  EXPECT_EQ(memory_of("a"), "nand0") << "the last partition with this name";
   EXPECT_NE(take_output().find("\nWarning: MTD name \"a\" is not unique!\n\n"), std::string::npos);
 }
 
-TEST_F(Mtd, PartitionsStayWhileNothingChangesOrSomebodyHoldsThem) {
+TEST_F(Mtd, UnchangedOrUsedPartitionsAreNotRecreated) {
   FakeFlash flash("nand0", {});
   flash.bad_blocks = {9, 10, 40};
   describe("nand0:1m(a),1m(b),-(c)");
@@ -162,7 +162,7 @@ TEST_F(Mtd, PartitionsStayWhileNothingChangesOrSomebodyHoldsThem) {
   EXPECT_EQ(table(flash), "all 0+128; ");
 }
 
-TEST_F(Mtd, APartitionReachesItsWindowOnly) {
+TEST_F(Mtd, APartitionAccessesOnlyItsOwnRange) {
   FakeFlash flash("nand0", {});
   describe("nand0:1m(a),1m(b),1m(c)");
   mtd_probe_devices();
@@ -183,7 +183,7 @@ TEST_F(Mtd, APartitionReachesItsWindowOnly) {
   put_mtd_device(b);
 }
 
-// The "mtd" command. Commands that need memory of the board are tried there.
+// The "mtd" command. Subcommands that need the board's memory are tested on the simulated board.
 class MtdCommand : public Mtd {
  protected:
   static int run(const std::string &line) {
@@ -239,7 +239,7 @@ TEST_F(MtdCommand, DumpsPagesAndLists) {
   EXPECT_STREQ(offered[0], "nor1");
 }
 
-// The table of "mtdparts" and the partitions of the "mtd" command come from one text and must agree.
+// The table of "mtdparts" and the partitions of the "mtd" command are made from the same string and must agree.
 class MtdParts : public MtdCommand {
  protected:
   ~MtdParts() override {
@@ -252,7 +252,7 @@ class MtdParts : public MtdCommand {
   }
 };
 
-TEST_F(MtdParts, EditingKeepsEveryOtherPartitionWhereItIs) {
+TEST_F(MtdParts, EditingMovesNoOtherPartition) {
   FakeFlash flash("nand0", {});
   describe("mtdparts=chip:1m(boot),2m@4m(env),-(rest)", "nand0=chip");
   EXPECT_EQ(run("chpart env"), 0);
@@ -276,8 +276,8 @@ TEST_F(MtdParts, EditingKeepsEveryOtherPartitionWhereItIs) {
   EXPECT_EQ(value("partition"), "(unset)");
 }
 
-TEST_F(MtdParts, WhatTheDeviceTreeSaysIsNotChangedByLooking) {
-  // A gap, a partition that must not be written, and one that only its node names.
+TEST_F(MtdParts, ShowingPartitionsKeepsThoseOfTheDeviceTree) {
+  // A gap, a read-only partition, and one without a label, which is named after its node.
   start(
       "#address-cells = <1>; #size-cells = <1>; flash { partitions { compatible = \"fixed-partitions\";"
       " #address-cells = <1>; #size-cells = <1>;"
@@ -296,7 +296,7 @@ TEST_F(MtdParts, WhatTheDeviceTreeSaysIsNotChangedByLooking) {
   EXPECT_EQ(table(flash), "a 0+16ro; b@200000 32+16; ") << value("mtdparts");
 }
 
-TEST_F(MtdParts, WithoutPartitionsThereIsNothingToSay) {
+TEST_F(MtdParts, CommandsFailSilentlyWithoutPartitions) {
   FakeFlash flash("nand0", {});
   run("mtdparts default");
   take_output();
@@ -305,7 +305,7 @@ TEST_F(MtdParts, WithoutPartitionsThereIsNothingToSay) {
   EXPECT_EQ(take_output(), "");
 }
 
-TEST_F(MtdParts, DefaultsAreTextsThatCanBeRead) {
+TEST_F(MtdParts, DefaultsAreSetOnlyIfTheyCanBeParsed) {
   const struct { const char *label, *expected; } kCases[] = {{"b", "nand0:1m(a)"}, {"b)", "(unset)"}};
   for (auto &[label, expected] : kCases) {
     start(
@@ -325,7 +325,7 @@ TEST_F(MtdParts, DefaultsAreTextsThatCanBeRead) {
   }
 }
 
-TEST_F(MtdParts, WrongTextsAreRefused) {
+TEST_F(MtdParts, InvalidPartitionStringsAreRejected) {
   FakeFlash flash("nand0", {});
   constexpr struct {
     const char *ids, *parts, *message;

@@ -1,5 +1,5 @@
-// Serial NOR flash: what the driver makes of a chip's id and description, protection, and failures. The chip is one on
-// paper, which writes down what it is told; real commands are tried on the running board.
+// Serial NOR flash: how the driver interprets a chip's ID and description, protection, and failures. `StubChip` only
+// logs the commands that it receives. Real commands are tested on the simulated board.
 #include "drivers/mtd/spi/spi_nor.h"
 
 #include <algorithm>
@@ -17,13 +17,13 @@ namespace {
 
 using Bytes = std::vector<u8>;
 
-struct PaperChip {
+struct StubChip {
   Bytes id;
   Bytes sfdp;
   u8 status = 0, configuration = 0, flag_status = 0x80;
   ulong busy_ms = 0;  // after each erase
   bool octal_bus = false;
-  int lost = -1;    // a command that doesn't get through
+  int lost = -1;    // the opcode of a command that fails; -1: none
   std::string log;  // commands that change something, with their addresses
   ulong busy_until = 0;
 } chip;
@@ -77,10 +77,10 @@ constexpr dm_spi_ops kOperations = {
     .set_speed = [](udevice *, uint) { return 0; },
     .set_mode = [](udevice *, uint) { return 0; },
 };
-constexpr udevice_id kIds[] = {{"test,paper-spi"}, {}};
-DRIVER(test_paper_spi) = {.name = "test_paper_spi", .id = UCLASS_SPI, .of_match = kIds, .ops = &kOperations};
-constexpr udevice_id kChipIds[] = {{"test,paper-chip"}, {}};
-DRIVER(test_paper_chip) = {.name = "test_paper_chip", .id = UCLASS_SPI_GENERIC, .of_match = kChipIds};
+constexpr udevice_id kIds[] = {{"test,stub-spi"}, {}};
+DRIVER(test_stub_spi) = {.name = "test_stub_spi", .id = UCLASS_SPI, .of_match = kIds, .ops = &kOperations};
+constexpr udevice_id kChipIds[] = {{"test,stub-chip"}, {}};
+DRIVER(test_stub_chip) = {.name = "test_stub_chip", .id = UCLASS_SPI_GENERIC, .of_match = kChipIds};
 
 // --- Descriptions ---
 
@@ -94,7 +94,7 @@ void put(Bytes *bytes, size_t at, std::initializer_list<u32> words) {
 u32 header(u16 id, u8 minor, u8 length) { return (id & 0xff) | u32(minor) << 8 | 1 << 16 | u32(length) << 24; }
 u32 place(u16 id, u32 address) { return address | u32(id >> 8) << 24; }
 
-// 3 or 4 address bytes, 1-1-4 reads; 4 KiB and 64 KiB sectors.
+// A chip's description of itself (SFDP): 3 or 4 address bytes, 1-1-4 reads, 4 KiB and 64 KiB sectors.
 Bytes description(u32 density, u8 length = 16) {
   Bytes sfdp;
   put(&sfdp, 0, {0x50444653, 0x00000106, header(0xff00, 0, length), place(0xff00, 0x80)});
@@ -129,8 +129,8 @@ class SpiNor : public DriverModelTest {
   int scan(const char *widths = "", const char *more = "") {
     if (!slave)
       start(std::string(
-                "#address-cells = <1>; #size-cells = <0>; spi { compatible = \"test,paper-spi\";"
-                " #address-cells = <1>; #size-cells = <0>; chip@0 { compatible = \"test,paper-chip\"; reg = <0>;") +
+                "#address-cells = <1>; #size-cells = <0>; spi { compatible = \"test,stub-spi\";"
+                " #address-cells = <1>; #size-cells = <0>; chip@0 { compatible = \"test,stub-chip\"; reg = <0>;") +
             widths + more + " }; };");
     udevice *bus;
     EXPECT_EQ(spi_get_bus_and_cs(0, 0, &bus, &slave), 0);
@@ -147,7 +147,7 @@ class SpiNor : public DriverModelTest {
 
 constexpr char kQuad[] = "spi-rx-bus-width = <4>; spi-tx-bus-width = <4>;";
 
-TEST_F(SpiNor, EachChipIsUsedByItsRow) {
+TEST_F(SpiNor, ChipsAreUsedAsTheirTableEntrySays) {
   static const struct {
     Bytes id;
     const char *name;
@@ -181,7 +181,7 @@ TEST_F(SpiNor, EachChipIsUsedByItsRow) {
   EXPECT_NE(take_output().find("unrecognized JEDEC id bytes: 01, 02, 03\n"), std::string::npos);
 }
 
-// It would take the addresses for others.
+// The chip might expect addresses of another length than the driver sends.
 TEST_F(SpiNor, AChipThatMissesACommandAtItsStartIsNotUsed) {
   for (u8 lost : {0x06, 0x01, 0xb7}) {
     chip = {.id = {0xef, 0x40, 0x19}, .lost = lost};
@@ -189,20 +189,20 @@ TEST_F(SpiNor, AChipThatMissesACommandAtItsStartIsNotUsed) {
   }
 }
 
-TEST_F(SpiNor, TheTableHasNoHiddenChips) {
+TEST_F(SpiNor, OnlyKnownTableEntriesAreHiddenByOthers) {
   std::string twins;
   for (const struct flash_info *row = spi_nor_ids; row->name; row++) {
     EXPECT_EQ(row->page_size, 256);
-    // The one erase command of this maker clears as much on all of its chips.
+    // All chips of this maker erase 64 KiB with the command that the driver uses.
     if (row->id[0] == 0xc2) EXPECT_EQ(row->sector_size, 64u << 10) << row->name;
     for (const struct flash_info *earlier = spi_nor_ids; earlier != row; earlier++)
       if (earlier->id_len <= row->id_len && !memcmp(earlier->id, row->id, earlier->id_len))
         twins += std::string(row->name) + " ";
   }
-  EXPECT_EQ(twins, "mx66u51235f w25q16dw w25q32bv ") << "found as another chip";
+  EXPECT_EQ(twins, "mx66u51235f w25q16dw w25q32bv ") << "an earlier row matches their IDs";
 }
 
-TEST_F(SpiNor, TheChipsOwnDescriptionWins) {
+TEST_F(SpiNor, SfdpTablesTakePrecedenceOverKnownValues) {
   chip = {.id = {0xef, 0x40, 0x17}, .sfdp = description((64u << 20) - 1)};
   ASSERT_EQ(scan(kQuad), 0);
   EXPECT_EQ(nor.mtd.size, 8u << 20);
@@ -211,18 +211,18 @@ TEST_F(SpiNor, TheChipsOwnDescriptionWins) {
   EXPECT_EQ(nor.page_size, 512u);
   EXPECT_TRUE(chip.configuration & 2);
 
-  // The first edition stops before page size and quad enable.
+  // The first version of the description ends before page size and quad enable.
   chip.sfdp = description(0x80000000 | 32, 9);
   ASSERT_EQ(scan(), 0);
   EXPECT_EQ(nor.mtd.size, 512u << 20);
   EXPECT_EQ(nor.page_size, 256u);
 
-  // Later editions have words that nobody here knows.
+  // Later versions have additional words, which are ignored.
   chip.sfdp = description((64u << 20) - 1, 23);
   ASSERT_EQ(scan(), 0);
   EXPECT_EQ(nor.mtd.size, 8u << 20);
 
-  // What makes no sense leaves the chip as its row describes it.
+  // If the description makes no sense, the chip's row in the table of known chips is used.
   for (u32 density : {0x80000000u | 64, 0x80000000u | 35, 0x80000000u | 2, 1u}) {
     chip.sfdp = description(density);
     ASSERT_EQ(scan(), 0);
@@ -230,12 +230,12 @@ TEST_F(SpiNor, TheChipsOwnDescriptionWins) {
     EXPECT_EQ(nor.mtd.erasesize, 64u << 10);
   }
   chip.sfdp = description((64u << 20) - 1);
-  put(&chip.sfdp, 0x80 + 28, {0xd8202040, 0xff28ff00});  // 2^64, 2^32, none, 2^40 bytes
+  put(&chip.sfdp, 0x80 + 28, {0xd8202040, 0xff28ff00});  // sectors of 2^64, 2^32, none, 2^40 bytes
   ASSERT_EQ(scan(), 0);
-  EXPECT_EQ(nor.mtd.erasesize, 64u << 10) << "the row's";
+  EXPECT_EQ(nor.mtd.erasesize, 64u << 10) << "as in the table of known chips";
 }
 
-TEST_F(SpiNor, OptionalTablesAreOptional) {
+TEST_F(SpiNor, OctalModeNeedsCompleteSfdpTables) {
   chip = {.id = {0xc2, 0x85, 0x3a}, .octal_bus = true};
   chip.sfdp = description((512u << 20) - 1, 20);
   put(&chip.sfdp, 4, {0x00040106});
@@ -248,7 +248,7 @@ TEST_F(SpiNor, OptionalTablesAreOptional) {
   ASSERT_EQ(scan(kOctal), 0);
   EXPECT_EQ(nor.read_proto, SNOR_PROTO_8_8_8_DTR);
   EXPECT_EQ(nor.read_opcode, 0xee);
-  EXPECT_EQ(nor.read_dummy, 20) << "as the chip was told";
+  EXPECT_EQ(nor.read_dummy, 20) << "as set in the chip";
   EXPECT_EQ(nor.rdsr_dummy, 8);
   EXPECT_EQ(nor.rdsr_addr_nbytes, 4);
   EXPECT_EQ(chip.log, "06 72@00000300 06 72@00000000 ");
@@ -257,13 +257,13 @@ TEST_F(SpiNor, OptionalTablesAreOptional) {
   EXPECT_EQ(spi_nor_remove(&nor), 0);
   EXPECT_EQ(chip.log, "66 99 ");
 
-  // Eight lines in one direction are no use.
+  // Octal mode needs eight lines in both directions.
   slave->mode = SPIM_TX_OCTAL;
   ASSERT_EQ(scan(), 0);
   EXPECT_EQ(nor.write_proto, SNOR_PROTO_1_1_1);
   slave->mode |= SPIM_RX_OCTAL;
 
-  // Too short for what they should tell: the mode that they allow is not used.
+  // These tables are too short to describe octal mode, so it is not used.
   put(&chip.sfdp, 0x10, {header(0xff87, 0, 1), place(0xff87, 0x100), header(0xff05, 0, 4), place(0xff05, 0x200)});
   ASSERT_EQ(scan(kOctal), 0);
   EXPECT_EQ(nor.read_proto, SNOR_PROTO_1_1_1);
@@ -285,8 +285,8 @@ TEST_F(SpiNor, ProtectionIsAFractionOfTheChip) {
       {0, true, 0, 4 * kMiB, 0, 0xb4},
       {0, true, 4 * kMiB, 4 * kMiB, -EINVAL, 0},
       {0, true, 0, 16 * kMiB, 0, 0x9c},
-      {0x94, true, 14 * kMiB, 2 * kMiB, 0, 0x94},  // is already
-      {0x94, true, 0, 4 * kMiB, -EINVAL, 0x94},    // only one end can be closed
+      {0x94, true, 14 * kMiB, 2 * kMiB, 0, 0x94},  // already protected
+      {0x94, true, 0, 4 * kMiB, -EINVAL, 0x94},    // only one end can be protected
       {0x9c, false, 0, 16 * kMiB, 0, 0},
       {0x9c, false, 0, 12 * kMiB, 0, 0x94},
       {0x94, false, 13 * kMiB, kMiB, -EINVAL, 0x94},
@@ -307,15 +307,15 @@ TEST_F(SpiNor, ProtectionIsAFractionOfTheChip) {
   EXPECT_EQ(nor.flash_is_unlocked(&nor, 0, 12 * kMiB + 1), 0);
   EXPECT_EQ(spi_flash_cmd_get_sw_write_prot(&nor), 5);
 
-  // A chip without the bit for the bottom.
+  // A chip without the bit that selects the bottom for protection.
   chip = {.id = {0x20, 0xba, 0x18}};
   ASSERT_EQ(scan(), 0);
   EXPECT_EQ(nor.flash_lock(&nor, 0, 4 * kMiB), -EINVAL);
   EXPECT_EQ(chip.status, 0);
 }
 
-TEST_F(SpiNor, ErasingAndWritingTellHowTheyEnded) {
-  chip = {.id = {0x20, 0xba, 0x21}, .busy_ms = 100};  // never erased at once
+TEST_F(SpiNor, EraseAndWriteErrorsAreReported) {
+  chip = {.id = {0x20, 0xba, 0x21}, .busy_ms = 100};  // can only be erased sector by sector
   ASSERT_EQ(scan(), 0);
   mtd_info *mtd = &nor.mtd;
   auto erase = [&](u64 address, u64 length, erase_info *instr) {
@@ -334,7 +334,7 @@ TEST_F(SpiNor, ErasingAndWritingTellHowTheyEnded) {
   }
   size_t retlen = 0;
   u8 byte = 0;
-  EXPECT_EQ(mtd->_write(mtd, mtd->size, 1, &retlen, &byte), -EINVAL) << "would begin anew at the start";
+  EXPECT_EQ(mtd->_write(mtd, mtd->size, 1, &retlen, &byte), -EINVAL) << "the address would wrap around to the start";
 
   chip.flag_status = 0xa2;
   EXPECT_EQ(erase(0x10000, 0x10000, &instr), -EIO);
@@ -346,12 +346,12 @@ TEST_F(SpiNor, ErasingAndWritingTellHowTheyEnded) {
   EXPECT_EQ(erase(0, 0x20000, &instr), -EINTR);
   EXPECT_EQ(instr.fail_addr, MTD_FAIL_ADDR_UNKNOWN);
 
-  chip = {.id = {0x01, 0x02, 0x19, 0x4d, 0x01}};  // tells it in its status
+  chip = {.id = {0x01, 0x02, 0x19, 0x4d, 0x01}};  // reports failures in its status register
   ASSERT_EQ(scan(), 0);
   chip.status = 0x40;
   EXPECT_EQ(mtd->_write(mtd, 0, 1, &retlen, &byte), -EIO);
 
-  // A whole chip may take minutes, in which the watchdog is served; a chip that never ends is left.
+  // Erasing a whole chip may take minutes, during which the watchdog must be serviced.
   chip = {.id = {0xef, 0x70, 0x18}, .busy_ms = 200'000};
   ASSERT_EQ(scan(), 0);
   WatchdogCounter watchdog;

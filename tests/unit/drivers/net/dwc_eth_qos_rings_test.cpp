@@ -1,4 +1,4 @@
-// The rings that the Ethernet controller and the processor share, with the test in the controller's place.
+// The descriptor rings that the Ethernet controller and the processor share. The test does the controller's part.
 #include "drivers/net/dwc_eth_qos_rings.h"
 
 #include <gtest/gtest.h>
@@ -21,7 +21,7 @@ struct Rings : testing::Test {
   uint slot_size = 0;
 };
 
-TEST_F(Rings, DescriptorsOfACacheLineGoBackTogether) {
+TEST_F(Rings, DescriptorsInOneCacheLineAreReturnedTogether) {
   start(4);
   ASSERT_EQ(slot_size, 32u);
   for (uint round = 0; round < 10; round++) {
@@ -39,7 +39,7 @@ TEST_F(Rings, DescriptorsOfACacheLineGoBackTogether) {
   }
 }
 
-TEST_F(Rings, WideBusGivesEachDescriptorItsLine) {
+TEST_F(Rings, OnAWideBusEachDescriptorHasItsOwnCacheLine) {
   start(8);
   ASSERT_EQ(slot_size, 64u);
   u8 *packet = nullptr;

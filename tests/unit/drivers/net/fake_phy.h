@@ -1,4 +1,4 @@
-// PHYs as tables of registers on a bus of their own.
+// Simulated PHYs: tables of registers on a bus of their own.
 #pragma once
 
 #include <array>
@@ -14,7 +14,8 @@
 
 namespace tarn {
 
-// Register 31 selects a page for those from 16 on, as with Realtek's PHYs; 13 and 14 lead to the extended registers.
+// Register 31 selects the page of registers 16 to 30, as on Realtek's PHYs. Registers 13 and 14 access the extended
+// ones.
 struct FakePhy {
   std::array<u16, 31> standard{};
   std::map<std::pair<int, int>, u16> paged, extended;
@@ -37,7 +38,7 @@ struct FakePhy {
   }
 };
 
-// A registered bus. A PHY that is not there reads as all ones.
+// A registered bus. Registers of a missing PHY read as all ones.
 struct FakeBus {
   explicit FakeBus(const char *name) : bus(mdio_alloc()) {
     bus->priv = this;
@@ -62,7 +63,7 @@ struct FakeBus {
     mdio_free(bus);
   }
 
-  // One that has already agreed with its partner on 100 Mbit/s, full duplex.
+  // Adds a PHY that has already negotiated 100 Mbit/s, full duplex.
   FakePhy &add(int addr, u32 id) {
     FakePhy &phy = phys[addr];
     phy.standard[MII_BMCR] = BMCR_ANENABLE;

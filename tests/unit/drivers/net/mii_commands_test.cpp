@@ -1,4 +1,4 @@
-// The commands "mii" and "mdio" on two PHYs that are tables of registers.
+// The commands "mii" and "mdio", on two simulated PHYs.
 #include "driver_model.h"
 #include "fake_phy.h"
 #include "platform.h"
@@ -45,7 +45,7 @@ TEST_F(MiiCommands, Mii) {
   EXPECT_EQ(run("mii read 0-20 1").find("Incorrect PHY address. Range should be 0-31\n"), 0u);
   EXPECT_EQ(run("mii dump 1 11"), "The MII dump command only formats the standard MII registers, 0-5, 9-a.\n");
   EXPECT_EQ(result, 1);
-  // Every register number is tried, and none of them hits another one.
+  // Every number is tried. Those above 31 fail: they must not wrap around to other registers.
   std::string all = run("mii read 1 0-ff");
   EXPECT_EQ(result, 1);
   EXPECT_TRUE(all.ends_with("Error reading from the PHY addr=01 reg=ff\n"));

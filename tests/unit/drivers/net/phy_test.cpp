@@ -1,4 +1,4 @@
-// PHYs: finding them, their drivers' settings, and what is made of the link.
+// PHYs: how they are found, their drivers' settings, and the negotiated link.
 #include "driver_model.h"
 #include "drivers/net/phy/eth_phy.h"
 #include "fake_phy.h"
@@ -67,7 +67,7 @@ TEST_F(PhyTest, SpeedLimit) {
   EXPECT_EQ(phy_set_supported(phy, 2500), -ENOTSUPP);
 }
 
-TEST_F(PhyTest, LinkIsWhatBothEndsCanDo) {
+TEST_F(PhyTest, TheFastestCommonLinkModeIsUsed) {
   FakePhy &registers = wire.add(0, kUnknown);
   phy_device *phy = connect(0);
   const struct {
@@ -90,7 +90,7 @@ TEST_F(PhyTest, LinkIsWhatBothEndsCanDo) {
   }
 }
 
-TEST_F(PhyTest, WaitsForThePartner) {
+TEST_F(PhyTest, WaitsForAutoNegotiation) {
   FakePhy &registers = wire.add(0, kUnknown);
   phy_device *phy = connect(0);
   registers.standard[MII_BMSR] = 0x7949;
@@ -113,7 +113,7 @@ TEST_F(PhyTest, WaitsForThePartner) {
   EXPECT_EQ(phy->speed, 100);
 }
 
-TEST_F(PhyTest, OffersWhatIsSupportedAndNegotiatesAnew) {
+TEST_F(PhyTest, AdvertisesSupportedModesAndRestartsNegotiation) {
   FakePhy &registers = wire.add(0, kUnknown);
   registers.standard[MII_ESTATUS] = 0x2000;
   phy_device *phy = connect(0);
@@ -184,7 +184,7 @@ TEST_F(PhyTest, Dp83867TakesItsSettingsFromTheTree) {
     EXPECT_EQ((registers.extended[{0x1f, 0x86}]), c.delays) << c.properties;
     EXPECT_EQ((registers.extended[{0x1f, 0x170}]), c.io_mux) << c.properties;
   }
-  // The controller says no more than a number.
+  // The Ethernet controller's driver only prints an error number, so the PHY's driver has to explain it.
   EXPECT_NE(console_output.find("phy1: the PHY needs \"ti,rx-internal-delay\" of 0 to 15\n"), std::string::npos);
 }
 

@@ -7,9 +7,9 @@
 #include "drivers/block/partitions/part.h"
 #include "drivers/usb/host/usb_host.h"
 #include "drivers/usb/host/usb_storage.h"
+#include "fake_bus.h"
 #include "fs/fs.h"
 #include "platform.h"
-#include "played_bus.h"
 
 namespace tarn {
 namespace {
@@ -47,7 +47,7 @@ class CardExchange : public DriverModelTest {
     clock_step_us = 1;
   }
 
-  // Each of these stands for a command.
+  // Like separate commands, these look up the device each time.
   static std::string read(const std::string &file) {
     std::string text(10'000, 0);
     auto volume = fs::open("usb", "0:1");
@@ -61,8 +61,8 @@ class CardExchange : public DriverModelTest {
   }
 
   const Bytes first = make_card("first", 4, 2048), second = make_card("second card", 8, 4096);
-  PlayedBus bus;
-  std::shared_ptr<PlayedDisk> reader = std::make_shared<PlayedDisk>();
+  FakeUsbBus bus;
+  std::shared_ptr<FakeUsbDisk> reader = std::make_shared<FakeUsbDisk>();
 };
 
 TEST_F(CardExchange, NothingOfTheOldCardReachesTheNewOne) {
@@ -86,7 +86,7 @@ TEST_F(CardExchange, NothingOfTheOldCardReachesTheNewOne) {
     bool written = write("name", text);
     if (bus.transfers == begin + moment) reader->exchange(second);
     bus.fault = nullptr;
-    // It may have been there from the beginning; otherwise it must be as it was.
+    // The new card must be unchanged, unless it was there before the write began.
     if (!written || reader->data == second) {
       refused += !written;
       EXPECT_TRUE(reader->data == second);
@@ -102,8 +102,8 @@ TEST_F(CardExchange, NothingOfTheOldCardReachesTheNewOne) {
   EXPECT_GT(refused, transfers / 2);
 }
 
-// Whoever keeps a descriptor or a partition's device gets no block of another card, and can write none to it.
-TEST_F(CardExchange, WhoLooksNothingUpIsRefused) {
+// Code that keeps a descriptor or a partition's device can't read or write another card with it.
+TEST_F(CardExchange, StaleDescriptorsAreRejected) {
   blk_desc *desc = blk_get_devnum_by_uclass_id(UCLASS_USB, 0);
   ASSERT_TRUE(desc);
   udevice *partition = nullptr;
@@ -126,8 +126,8 @@ TEST_F(CardExchange, WhoLooksNothingUpIsRefused) {
   EXPECT_EQ(plat<disk_part>(partition)->gpt_part_info.start, 4096u);
 }
 
-// The device tells only once that the card is another, and that answer may be lost.
-TEST_F(CardExchange, AFailureThatNobodyExplainsIsNotRepeatedOnTheNextCard) {
+// The device reports only once that the card was exchanged, and this answer may be lost.
+TEST_F(CardExchange, FailedWritesAreNotRepeatedOnANewCard) {
   const Bytes blocks(1024, 0xee);
   for (u8 protocol : {US_PR_BULK, US_PR_CBI, US_PR_CB}) {
     usb_stop();
@@ -146,7 +146,7 @@ TEST_F(CardExchange, AFailureThatNobodyExplainsIsNotRepeatedOnTheNextCard) {
         ASSERT_TRUE(reader->data == second);
         EXPECT_EQ(read("name"), "second card");
 
-        // Now it is lost while the medium is looked up.
+        // Now the answer is lost while the medium is looked up.
         reader->exchange(first);
         const int lookup = bus.transfers;
         bus.fault = [=](int transfer) { return transfer == lookup + bad ? fault : Fault::kNone; };
@@ -166,7 +166,8 @@ TEST_F(CardExchange, AnEmptyReaderWaitsForTheNextCard) {
   EXPECT_EQ(read("name"), "") << "though all of it is in the cache";
   EXPECT_FALSE(write("name", "new"));
   reader->medium = true;
-  reader->data = second;  // it tells only once that something has happened, and has done so
+  // Not by exchange(): a change is reported only once, and the reader has reported it while it was empty.
+  reader->data = second;
   reader->last_block = second.size() / 512 - 1;
   EXPECT_EQ(read("name"), "second card");
 }

@@ -1,4 +1,4 @@
-// How the download gadget presents itself, whatever function it carries.
+// How the download gadget presents itself to the host, whichever function it has.
 #include "drivers/usb/gadget/composite.h"
 
 #include <cstring>
@@ -15,7 +15,7 @@ namespace {
 
 constexpr u16 kEnglish = 0x0409;
 
-// A function with three interfaces' worth of endpoints, that remembers what it was told.
+// A function with one interface and one endpoint, which records its calls in `heard`.
 constinit usb_interface_descriptor interface_descriptor = {
     .bLength = 9, .bDescriptorType = USB_DT_INTERFACE, .bNumEndpoints = 1, .bInterfaceClass = 0xff};
 constinit usb_endpoint_descriptor endpoint_descriptor = {
@@ -126,7 +126,7 @@ TEST_F(CompositeTest, Strings) {
     EXPECT_EQ(text(4),
               "Gr\xfc\xdf"
               "e");
-    EXPECT_EQ(text(5), "refused") << "beyond 16 bits";
+    EXPECT_EQ(text(5), "refused") << "a character beyond 16 bits";
     EXPECT_EQ(text(99), "refused");
     EXPECT_EQ(text(0xee), "refused");
   });
@@ -145,7 +145,7 @@ TEST_F(CompositeTest, ConfigurationAndInterfaces) {
   run([&] {
     cable.reset();
     auto configuration = [&] { return int(cable.control(USB_DIR_IN, USB_REQ_GET_CONFIGURATION, 0, 0, 1)->front()); };
-    EXPECT_FALSE(cable.control(0x21, 3, 0, 0, 0)) << "nobody is there yet";
+    EXPECT_FALSE(cable.control(0x21, 3, 0, 0, 0)) << "not configured yet";
     EXPECT_FALSE(cable.control(0, USB_REQ_SET_CONFIGURATION, 2, 0, 0));
     EXPECT_EQ(configuration(), 0);
     EXPECT_TRUE(cable.control(0, USB_REQ_SET_CONFIGURATION, 1, 0, 0));
@@ -158,8 +158,8 @@ TEST_F(CompositeTest, ConfigurationAndInterfaces) {
     heard.clear();
     EXPECT_EQ(*cable.control(0xa1, 3, 0, 0, 4), "0123");                    // to the interface
     EXPECT_EQ(cable.control(0xa2, 4, 0, USB_DIR_IN | 1, 64)->size(), 10u);  // to its endpoint
-    EXPECT_EQ(cable.control(0xa0, 5, 0, 0, 64)->size(), 10u);               // to the only one
-    EXPECT_FALSE(cable.control(0xa2, 6, 0, 1, 64)) << "nobody's endpoint";
+    EXPECT_EQ(cable.control(0xa0, 5, 0, 0, 64)->size(), 10u);               // to the device, so to its only function
+    EXPECT_FALSE(cable.control(0xa2, 6, 0, 1, 64)) << "no function has this endpoint";
     EXPECT_FALSE(cable.control(0xa1, 7, 0, 0, 64));
     EXPECT_TRUE(cable.control(0, USB_REQ_SET_CONFIGURATION, 0, 0, 0));
     EXPECT_EQ(heard, "setup3 setup4 setup5 setup7 disable ");
@@ -202,8 +202,8 @@ TEST_F(CompositeTest, FailuresLeaveNothingBehind) {
   EXPECT_EQ(cable.requests_in_use, 1);
 }
 
-// Whoever has the control request when the host breaks off must not hear of it after he has gone.
-TEST_F(CompositeTest, PendingRequestIsTakenBack) {
+// If the host abandons a control transfer, its request stays pending and must be cancelled when the gadget stops.
+TEST_F(CompositeTest, APendingRequestIsCancelledAtTheEnd) {
   DownloadGadget gadget{0};
   ASSERT_EQ(gadget.start("test_listener"), 0);
   bool done = false;

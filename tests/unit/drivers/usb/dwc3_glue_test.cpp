@@ -1,4 +1,4 @@
-// The wrapper of the dual-role USB controller, whose clocks have other users.
+// The wrapper of the dual-role USB controller. Its clocks have other users, so it may only disable what it has enabled.
 #include "driver_model.h"
 #include "drivers/clk/clk.h"
 #include "lib/error_codes.h"
@@ -23,7 +23,7 @@ constexpr udevice_id noting_clock_ids[] = {{"test,noting-clock"}, {}};
 
 class Dwc3Glue : public DriverModelTest {};
 
-TEST_F(Dwc3Glue, TakesBackOnlyWhatItHasSwitchedOn) {
+TEST_F(Dwc3Glue, AfterAnErrorOnlyEnabledClocksAreDisabled) {
   switched.clear();
   start(R"(clocks: clocks { compatible = "test,noting-clock"; #clock-cells = <1>; };
     usb { compatible = "xlnx,zynqmp-dwc3"; clocks = <&clocks 1>, <&clocks 2>, <&clocks 3>; };)");

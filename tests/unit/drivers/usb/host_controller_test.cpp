@@ -1,5 +1,5 @@
-// The drivers of the EHCI and OHCI controllers, with the test in the controller's place: it works on the lists that the
-// driver puts into memory, and sees to it that the driver looks at nothing from before the controller's last change.
+// The drivers of the EHCI and OHCI controllers. The test does the controller's part: it processes the lists that the
+// driver puts into memory, and checks that the driver never writes back a cache line over the controller's changes.
 #include <cstring>
 #include <deque>
 #include <map>
@@ -16,8 +16,8 @@ namespace tarn {
 namespace {
 
 alignas(64) u32 registers[64];
-std::map<int, std::deque<std::vector<u8>>> reports;  // what the device has to say, by endpoint
-std::set<ulong> unseen;  // cache lines that the controller has written since the driver looked
+std::map<int, std::deque<std::vector<u8>>> reports;  // what the device will send, by endpoint
+std::set<ulong> unseen;                              // cache lines written by the controller and not invalidated since
 
 u32 *memory(u32 address) { return reinterpret_cast<u32 *>(ulong{address}); }
 
@@ -26,11 +26,11 @@ void written(const u32 *words) { unseen.insert(ulong(words) / 64); }
 void look_at_maintenance(ulong start, ulong stop, bool fresh) {
   for (ulong line = start / 64; line * 64 < stop; line++) {
     if (fresh) unseen.erase(line);
-    else EXPECT_FALSE(unseen.contains(line)) << "changed in the cache after the controller had written it";
+    else EXPECT_FALSE(unseen.contains(line)) << "written back over a change by the controller";
   }
 }
 
-// Gives the next report to a buffer of `size`; returns its length, or -1 when there is none.
+// Writes the endpoint's next report to a buffer of `size` bytes. Returns its length, or -1 if there is none.
 int take_report(int endpoint, u32 address, u32 size) {
   auto &waiting = reports[endpoint];
   if (waiting.empty()) return -1;
@@ -42,7 +42,7 @@ int take_report(int endpoint, u32 address, u32 size) {
   return int(report.size());
 }
 
-// A queue head and its current transfer, as the words of the standard.
+// Continues the transfers of a queue head, which is an array of words as in the EHCI standard.
 void serve_ehci(u32 *qh) {
   constexpr u32 kActive = 0x80, kHalted = 0x40, kEnd = 1, kToggle = 1u << 31;
   u32 *overlay = qh + 4, &token = overlay[2];
@@ -70,7 +70,7 @@ void run_ehci() {
   command &= ~2u;
   const bool doorbell = command & 1 << 6;
   command &= ~(1u << 6);
-  // What is written to the events clears them.
+  // A changed status means that the driver has written to the register, which clears its events.
   static u32 last_status;
   const u32 advance = doorbell || status == last_status ? (status & 1 << 5) | u32(doorbell) << 5 : 0;
   last_status = status = u32(!(command & 1)) << 12 | (command & 1 << 4) << 10 | (command & 1 << 5) << 10 | advance;
@@ -87,7 +87,7 @@ void run_ehci() {
 void run_ohci() {
   registers[2] &= ~1u;  // reset is done
   if ((registers[1] >> 6 & 3) != 2) return;
-  registers[15]++;  // frames
+  registers[15]++;  // the frame number
   if (!(registers[1] & 1 << 2)) return;
   for (u32 *ed = memory(*memory(registers[6])); ed; ed = memory(ed[3])) {
     const u32 first = ed[2] & ~0xfu;
@@ -171,7 +171,7 @@ TEST_P(HostControllers, InterruptTransfersEndInTheirOrder) {
   EXPECT_EQ(buffer[8], 9);
   EXPECT_EQ(poll(), nullptr);
 
-  // Another endpoint in the meantime.
+  // Another endpoint is used in the meantime.
   reports[2] = {{7, 6}};
   EXPECT_EQ(submit_int_msg(&device, usb_rcvintpipe(&device, 2), single, 4, 10, false), 0);
   EXPECT_EQ(device.act_len, 2);
@@ -184,10 +184,10 @@ TEST_P(HostControllers, InterruptTransfersEndInTheirOrder) {
   EXPECT_EQ(device.status, 0u);
   EXPECT_EQ(poll(), nullptr);
   EXPECT_EQ(ops->destroy_int_queue(bus, &device, queue), 0);
-  EXPECT_EQ(device.toggle[0], 1u << 1 | 1u << 2) << "three transfers, and one";
+  EXPECT_EQ(device.toggle[0], 1u << 1 | 1u << 2) << "an odd number of transfers on each endpoint";
   reports[1] = {{1}};
   udelay(2000);
-  EXPECT_EQ(reports[1].size(), 1u) << "nobody asks any more";
+  EXPECT_EQ(reports[1].size(), 1u) << "the endpoint is no longer polled";
 }
 
 TEST_P(HostControllers, GoOnAfterADeviceThatNeverAnswers) {

@@ -1,4 +1,4 @@
-// The USB host stack with devices that are played, good and bad ones.
+// The USB host stack, with simulated devices that work or misbehave.
 #include "drivers/usb/host/usb_host.h"
 
 #include <algorithm>
@@ -9,9 +9,9 @@
 #include "drivers/block/blk.h"
 #include "drivers/usb/host/usb_storage.h"
 #include "env/env.h"
+#include "fake_bus.h"
 #include "lib/error_codes.h"
 #include "platform.h"
-#include "played_bus.h"
 #include "shell/command.h"
 
 namespace tarn {
@@ -28,8 +28,8 @@ class UsbHost : public DriverModelTest {
     clock_step_us = 1;
   }
 
-  std::shared_ptr<PlayedDisk> plug_disk(int port, u32 blocks = 4096, u32 block_size = 512) {
-    auto disk = std::make_shared<PlayedDisk>(blocks, block_size);
+  std::shared_ptr<FakeUsbDisk> plug_disk(int port, u32 blocks = 4096, u32 block_size = 512) {
+    auto disk = std::make_shared<FakeUsbDisk>(blocks, block_size);
     bus.root.plug(port, disk);
     return disk;
   }
@@ -47,16 +47,16 @@ class UsbHost : public DriverModelTest {
     return buffer;
   }
 
-  PlayedBus bus;
+  FakeUsbBus bus;
 };
 
-Bytes part_of(const PlayedDisk &disk, u64 start, u64 count) {
+Bytes part_of(const FakeUsbDisk &disk, u64 start, u64 count) {
   return Bytes(&disk.data[start * disk.block_size], &disk.data[start * disk.block_size] + count * disk.block_size);
 }
 
 TEST_F(UsbHost, FindsDisksOnPortsAndBehindHubs) {
-  auto hub = std::make_shared<PlayedHub>(4);
-  auto behind = std::make_shared<PlayedDisk>(100, 4096, USB_SPEED_FULL);
+  auto hub = std::make_shared<FakeUsbHub>(4);
+  auto behind = std::make_shared<FakeUsbDisk>(100, 4096, USB_SPEED_FULL);
   hub->plug(3, behind);
   bus.root.plug(1, hub);
   auto direct = plug_disk(2);
@@ -65,7 +65,7 @@ TEST_F(UsbHost, FindsDisksOnPortsAndBehindHubs) {
                                "       scanning usb for storage devices... 2 Storage Device(s) found\n"),
             std::string::npos);
   EXPECT_EQ(run({"usb", "start"}), 0);
-  EXPECT_EQ(take_output(), "") << "it runs already";
+  EXPECT_EQ(take_output(), "") << "already started";
 
   EXPECT_EQ(run({"usb", "tree"}), 0);
   EXPECT_EQ(take_output(),
@@ -80,7 +80,7 @@ TEST_F(UsbHost, FindsDisksOnPortsAndBehindHubs) {
             "  |\b+-3  Mass Storage (480 Mb/s, 100mA)\n"
             "       Maker Stick 0815\n"
             "     \n");
-  // Transfers to the slower one are translated by its hub.
+  // Transfers to the slower disk are translated by its hub.
   u8 hub_address, hub_port;
   usb_find_usb2_hub_address_port(usb_device_of(blk_get_devnum_by_uclass_id(UCLASS_USB, 1)->bdev->parent), &hub_address,
                                  &hub_port);
@@ -105,7 +105,7 @@ TEST_F(UsbHost, ShowsAndTestsASingleDevice) {
                         "     - Endpoint 1 In Interrupt MaxPacket 8 Interval 10ms\n"),
             std::string::npos)
       << output;
-  EXPECT_EQ(std::ranges::count(output, '9'), 31) << "a serial number has no more room\n" << output;
+  EXPECT_EQ(std::ranges::count(output, '9'), 31) << "longer serial numbers are cut\n" << output;
   run({"usb", "info", "7"});
   EXPECT_EQ(take_output(), "config for device 7\n*** No device available ***\n");
 
@@ -118,8 +118,8 @@ TEST_F(UsbHost, ShowsAndTestsASingleDevice) {
   EXPECT_EQ(take_output(), "Device is no hub or does not have 1 ports.\n");
 }
 
-// The device decides what its blocks are; what it may not decide is how much of our stack they take.
-TEST_F(UsbHost, BelievesOnlyUsableBlockSizes) {
+// The reported block size is untrusted, and the loader allocates buffers of that size.
+TEST_F(UsbHost, InvalidBlockSizesAreReplacedByTheDefault) {
   for (u32 size : {0u, 256u, 1000u, 0x40000000u}) {
     auto disk = plug_disk(1);
     disk->block_size = size;
@@ -132,7 +132,7 @@ TEST_F(UsbHost, BelievesOnlyUsableBlockSizes) {
   }
 }
 
-TEST_F(UsbHost, BlocksBeyondTheCommandSetAreNotMovedElsewhere) {
+TEST_F(UsbHost, BlocksThatCommandsCannotAddressAreRejected) {
   auto disk = plug_disk(1);
   disk->last_block = 0xffffffff;
   run({"usb", "start"});
@@ -148,7 +148,7 @@ TEST_F(UsbHost, BlocksBeyondTheCommandSetAreNotMovedElsewhere) {
   EXPECT_EQ(part_of(*disk, 7, 2), block);
 }
 
-TEST_F(UsbHost, CommandsFitTheController) {
+TEST_F(UsbHost, LongTransfersAreSplitForTheController) {
   auto disk = plug_disk(1);
   bus.most_bytes = 10'000;
   run({"usb", "start"});
@@ -157,8 +157,8 @@ TEST_F(UsbHost, CommandsFitTheController) {
   EXPECT_EQ(disk->commands, (std::vector<std::string>{"28 0+19", "28 19+19", "28 38+2"}));
 }
 
-// A common bridge offers a second way of transport behind an alternate setting, with endpoints of its own.
-TEST_F(UsbHost, UsesTheEndpointsOfTheSettingInForce) {
+// Common USB-to-SATA bridges have an alternate setting for a second kind of transport, with endpoints of its own.
+TEST_F(UsbHost, UsesTheEndpointsOfTheActiveSetting) {
   auto disk = plug_disk(1);
   disk->configuration = {9, 2, 62,   0, 1, 1, 0, 0x80, 50, 9, 4, 0,    0, 2, 8, 6, 0x50, 0,  //
                          7, 5, 0x81, 2, 0, 2, 0, 7,    5,  2, 2, 0,    2, 0,                 //
@@ -168,8 +168,8 @@ TEST_F(UsbHost, UsesTheEndpointsOfTheSettingInForce) {
   EXPECT_EQ(read(0, 3, 9), part_of(*disk, 3, 9));
 }
 
-// Floppy drives and other old devices take their commands as control requests.
-TEST_F(UsbHost, SpeaksTheOlderTransports) {
+// Floppy drives and other old devices receive their commands as control requests.
+TEST_F(UsbHost, SupportsTheOlderTransports) {
   for (u8 protocol : {US_PR_CBI, US_PR_CB}) {
     SCOPED_TRACE(int{protocol});
     auto disk = plug_disk(1);
@@ -181,7 +181,7 @@ TEST_F(UsbHost, SpeaksTheOlderTransports) {
     Bytes blocks(1024, 0xee);
     EXPECT_EQ(blk_dwrite(desc, 7, 2, blocks.data()), 2u);
     EXPECT_EQ(part_of(*disk, 7, 2), blocks);
-    // Where the device then knows of no fault, there was one all the same.
+    // These transfers fail although the device itself reports no error afterwards.
     for (Fault fault : {Fault::kShort, Fault::kStall}) {
       bool first = true;
       bus.fault = [&](int) { return !disk->commands.empty() && std::exchange(first, false) ? fault : Fault::kNone; };
@@ -220,9 +220,9 @@ TEST_F(UsbHost, HardDisksAreGivenTimeToStart) {
   disk->turns_at_us = clock_us + 15 * kSecond;
   EXPECT_GE(seconds_to_start(), 13u);
   EXPECT_EQ(read(0, 5, 5), part_of(*disk, 5, 5));
-  disk->turns_at_us = clock_us + 7 * kSecond;  // after a sleep
+  disk->turns_at_us = clock_us + 7 * kSecond;  // after standby
   EXPECT_EQ(read(0, 50, 5), part_of(*disk, 50, 5));
-  // One that doesn't wake up is waited for once, not for each file that might lie there.
+  // A disk that doesn't wake up is waited for only once, not at each access.
   disk->turns_at_us = kNever;
   const u64 start = clock_us;
   for (int i = 0; i < 5; i++) EXPECT_TRUE(read(0, 500 * (i + 1), 5).empty());
@@ -238,7 +238,7 @@ TEST_F(UsbHost, HardDisksAreGivenTimeToStart) {
   EXPECT_TRUE(had_ctrlc());
 }
 
-TEST_F(UsbHost, TheAnswerToAnotherCommandIsNone) {
+TEST_F(UsbHost, RejectsTheStatusOfAnotherCommand) {
   for (auto field : {&umass_bbb_csw::dCSWSignature, &umass_bbb_csw::dCSWTag}) {
     auto disk = plug_disk(1);
     run({"usb", "start"});
@@ -250,8 +250,8 @@ TEST_F(UsbHost, TheAnswerToAnotherCommandIsNone) {
   }
 }
 
-// A stick that is busy with itself misses what it is told meanwhile.
-TEST_F(UsbHost, MissedTransfersCostNothingButTime) {
+// A stick that is busy internally misses some transfers.
+TEST_F(UsbHost, MissedTransfersAreRepeated) {
   constexpr int kMissed = 3, kBlocks = 300;
   auto disk = plug_disk(1);
   run({"usb", "start"});
@@ -269,8 +269,8 @@ TEST_F(UsbHost, MissedTransfersCostNothingButTime) {
   }
 }
 
-// A bay starts its disks one after another, to spare its power supply.
-TEST_F(UsbHost, ADeadDiskTakesNoTimeFromItsNeighbour) {
+// A drive bay starts its disks one after another, to spare its power supply.
+TEST_F(UsbHost, ADeadDiskDoesNotShortenTheWaitForAnother) {
   constexpr u64 kSecond = 1'000'000;
   auto bay = plug_disk(1);
   bay->units = 2;
@@ -295,7 +295,7 @@ TEST_F(UsbHost, EachUnitHasItsOwnBlocks) {
   EXPECT_TRUE(bay->data == first);
 }
 
-TEST_F(UsbHost, PortsAreGivenTheTimeTheyNeed) {
+TEST_F(UsbHost, SlowPortResetsAreWaitedFor) {
   plug_disk(1);
   bus.root.slow_resets = 2;
   run({"usb", "start"});
@@ -309,8 +309,8 @@ TEST_F(UsbHost, PortsAreGivenTheTimeTheyNeed) {
   EXPECT_NE(output.find(" 0 Storage Device(s) found"), std::string::npos);
 }
 
-// After a spike of current the port goes on; its device must not be found a second time.
-TEST_F(UsbHost, OvercurrentLeavesOneDeviceForEachPort) {
+// After a short over-current, the port works again. Its device must not be found a second time.
+TEST_F(UsbHost, ADeviceIsNotFoundTwiceAfterAnOvercurrent) {
   plug_disk(1);
   bus.root.states[0].wPortChange = USB_PORT_STAT_C_CONNECTION | USB_PORT_STAT_C_OVERCURRENT;
   run({"usb", "start"});
@@ -325,7 +325,7 @@ TEST_F(UsbHost, AShortCircuitDoesNotHoldUpTheBoard) {
   EXPECT_NE(take_output().find("Port 1 over-current occurred 4 times\n"), std::string::npos);
 }
 
-TEST_F(UsbHost, ConfigurationsAreReadAsFarAsTheyArrive) {
+TEST_F(UsbHost, ConfigurationsAreReadOnlyUpToTheirEnd) {
   Bytes interface = {9, 4, 0, 0, 1, 8, 6, 0x50, 0}, endpoint = {7, 5, 0x81, 2, 0, 2, 0};
   auto join = [](std::vector<Bytes> parts) {
     Bytes all = {9, 2, 0xff, 0xff, 1, 1, 0, 0, 0};
@@ -361,7 +361,7 @@ TEST_F(UsbHost, ConfigurationsAreReadAsFarAsTheyArrive) {
   }
 }
 
-TEST_F(UsbHost, RefusesDevicesThatSayTooLittle) {
+TEST_F(UsbHost, DevicesWithShortDescriptorsAreRejected) {
   struct {
     size_t device, configuration;
     u8 announced;
@@ -385,13 +385,14 @@ TEST_F(UsbHost, RefusesDevicesThatSayTooLittle) {
   }
 }
 
-// Whatever goes wrong at whichever transfer: nothing but the disk is lost, and no block is called good that isn't.
+// A fault at any transfer can at most make the disk unavailable. Blocks that weren't read must never be reported as
+// good.
 TEST_F(UsbHost, SurvivesAFaultAtEveryTransfer) {
-  bus.root.ports.resize(1);  // nobody waits for an empty one
-  auto disk = std::make_shared<PlayedDisk>(300);
+  bus.root.ports.resize(1);  // so that the scan doesn't wait for an empty port
+  auto disk = std::make_shared<FakeUsbDisk>(300);
   const Bytes contents = part_of(*disk, 2, 250);
   auto session = [&] {
-    auto hub = std::make_shared<PlayedHub>(1);
+    auto hub = std::make_shared<FakeUsbHub>(1);
     hub->plug(1, disk);
     bus.root.plug(1, hub);
     bus.transfers = 0;
@@ -434,7 +435,7 @@ TEST_F(UsbHost, SurvivesGarbledDescriptors) {
         (*descriptor)[random() % descriptor->size()] = u8(random());
     if (random() % 4 == 0) disk->configuration.resize(random() % 40);
     if (round % 10 == 0) disk->units = 200;
-    auto hub = std::make_shared<PlayedHub>(int(random() % 20));
+    auto hub = std::make_shared<FakeUsbHub>(int(random() % 20));
     hub->configuration[random() % hub->configuration.size()] = u8(random());
     hub->descriptor_length = u8(9 + round);
     bus.root.plug(2, hub);

@@ -1,4 +1,4 @@
-// Pictures, made and judged by an ordinary picture tool.
+// BMP pictures, created and decoded by an ordinary picture tool for comparison.
 #include <cstring>
 #include <random>
 
@@ -24,7 +24,7 @@ class Bmp : public DisplayTest {
 // The picture as three bytes a pixel.
 std::vector<u8> decoded(const std::vector<u8> &file) { return through_tool(kConvert + "bmp:- -depth 8 rgb:-", file); }
 
-TEST_F(Bmp, LooksAsItShould) {
+TEST_F(Bmp, PixelFormatsAreDrawnCorrectly) {
   const struct {
     const char *options;
     video_log2_bpp depth;
@@ -53,7 +53,7 @@ TEST_F(Bmp, LooksAsItShould) {
       for (int x = 0; x < 3 * kWidth; x++)
         worst = std::max(worst,
                          abs(shown[size_t(((y + kTop) * 128 + kLeft) * 3 + x)] - expected[size_t(y * 3 * kWidth + x)]));
-    EXPECT_LE(worst, depth == VIDEO_BPP16 ? 7 : 0);  // 16 bits keep the five or six upper ones
+    EXPECT_LE(worst, depth == VIDEO_BPP16 ? 7 : 0);  // 16-bit pixels keep only the upper 5 or 6 bits of each colour
     EXPECT_EQ(pixel(kLeft - 1, kTop), pixel(0, 0));
     EXPECT_EQ(pixel(kLeft + kWidth, kTop + kHeight - 1), pixel(0, 0));
   }
@@ -85,8 +85,8 @@ TEST_F(Bmp, IsPlacedAndCutToTheDisplay) {
   }
 }
 
-// The same rows in the other order, which a negative height tells.
-TEST_F(Bmp, MayBeginAtTheTop) {
+// If the height is negative, the rows are stored from top to bottom.
+TEST_F(Bmp, RowsMayBeStoredFromTopToBottom) {
   std::vector<u8> upwards = through_tool(kRose + "-type TrueColor BMP3:-"),
                   downwards = through_tool(kRose + "-flip -type TrueColor BMP3:-");
   s32 height;
@@ -103,7 +103,7 @@ TEST_F(Bmp, MayBeginAtTheTop) {
   }
 }
 
-TEST_F(Bmp, TellsWhatItCantShow) {
+TEST_F(Bmp, UnsupportedFilesAreRejected) {
   light(100, 50, VIDEO_BPP32);
   std::vector<u8> file = through_tool(kConvert + "-size 4x4 xc:red -type TrueColor BMP3:-");
   file[28] = 16;
@@ -115,13 +115,13 @@ TEST_F(Bmp, TellsWhatItCantShow) {
   EXPECT_EQ(bmp_info(0), 1);
 }
 
-// The sanitizers see what is read beyond the memory, the fixture what is drawn beyond the display.
+// The sanitizers detect reads outside the file's memory, the fixture detects drawing outside the display.
 TEST_F(Bmp, SurvivesDamagedFiles) {
   std::mt19937 random{20};
   for (const char *options :
        {"-compress none -type Palette BMP3:-", "-compress RLE -type Palette BMP3:-", "-type TrueColor BMP3:-"}) {
     std::vector<u8> good = through_tool(kRose + options);
-    good.resize(2 * good.size());  // a packed picture could be longer
+    good.resize(2 * good.size());  // a damaged compressed picture may extend past the file's end
     light(100, 50);
     for (int round = 0; round < 1500; round++) {
       std::vector<u8> file = good;

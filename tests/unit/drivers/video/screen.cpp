@@ -81,7 +81,8 @@ std::vector<std::string> DisplayTest::text() {
               return false;
         return true;
       };
-      char read = '?';  // no character has ink in the first pixel of its cell
+      // No character covers the first pixel of its cell, so that this pixel has the background colour.
+      char read = '?';
       for (int character = ' '; character < 127 && read == '?'; character++)
         if (shows(character, pixel(left, top))) read = char(character);
       line += read;

@@ -1,4 +1,4 @@
-// A display whose frame buffer lies in the test's memory, with ways to look at it.
+// A display whose frame buffer is in the test's memory, with functions that read what it shows.
 #pragma once
 
 #include <string>
@@ -16,7 +16,7 @@ class DisplayTest : public DriverModelTest {
   void TearDown() override;
 
   void print(const std::string &text);
-  std::vector<std::string> text();  // as it can be read, '?' for what is no character
+  std::vector<std::string> text();  // the text on the display; '?' where no character is recognised
   u32 pixel(int x, int y);
   std::vector<u8> rgb();  // the whole picture, three bytes a pixel
 

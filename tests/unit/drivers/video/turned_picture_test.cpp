@@ -1,4 +1,4 @@
-// A panel that is mounted on its side, over the display controller's registers in ordinary memory.
+// A panel that is mounted sideways, with the display controller's registers in ordinary memory.
 #include "driver_model.h"
 #include "drivers/video/panel/dsi_panel.h"
 #include "drivers/video/vexa/vexa_ltdc.h"
@@ -8,7 +8,7 @@ namespace {
 
 class TurnedPicture : public DriverModelTest {};
 
-TEST_F(TurnedPicture, GoesThroughTheRotationMemory) {
+TEST_F(TurnedPicture, UsesTheRotationMemory) {
   start(R"(screen { compatible = "test,display"; rotation-memory = <&buffer>; };
            buffer: buffer { reg = <0 0x70000000 0 0x300000>; };)");
   udevice *display;
@@ -26,13 +26,13 @@ TEST_F(TurnedPicture, GoesThroughTheRotationMemory) {
   const struct {
     u32 offset, value;
   } expected[] = {
-      // The timings of lines and columns have changed places, and so has the end of the picture.
+      // Horizontal and vertical timings are swapped, also for the interrupt at the end of the picture.
       {0x0c, 23 << 16 | 46},
       {0x10, 503 << 16 | 846},
       {0x14, 525 << 16 | 1056},
       {0x18, 1 << 2},
       {0x40, 847},
-      // Two buffers, and ten pixels at a time.
+      // The addresses of two buffers, and the length of a line in units of ten pixels.
       {0x80, 0x70000000},
       {0x84, 0x70180000},
       {0x88, 80 << 6},

@@ -1,4 +1,4 @@
-// Displays and the text on them: where frame buffers lie, and whether the console shows what a terminal would.
+// Displays and the text on them: the addresses of frame buffers, and whether the console shows what a terminal would.
 #include <random>
 #include <sstream>
 
@@ -101,7 +101,7 @@ TEST_F(VideoConsole, ColoursFollowTheirIndexes) {
   EXPECT_EQ(video_index_to_colour(screen, VID_BROWN), 0xc300u);
 }
 
-TEST_F(VideoConsole, StaysOnTheScreenWhateverIsAsked) {
+TEST_F(VideoConsole, TheCursorStaysOnTheScreen) {
   light(800, 480);
   vidconsole_position_cursor(console, 0, 100);
   print("low\r\nagain");
@@ -113,16 +113,16 @@ TEST_F(VideoConsole, StaysOnTheScreenWhateverIsAsked) {
   print("here\r\nnext\33[1;100H|\33[1;1Hhome");
   EXPECT_EQ(line(3), "       here");
   EXPECT_EQ(line(4), "       next");
-  EXPECT_EQ(line(0), "home" + std::string(95, ' ') + "|") << "places count from the display's edge";
+  EXPECT_EQ(line(0), "home" + std::string(95, ' ') + "|") << "escape sequences count from the display's edge";
   print("\33[2J\33[1;1Hhome\r\nnext");
   EXPECT_EQ(line(0), "home");
   EXPECT_EQ(line(1), "next");
-  // A sequence that never ends is given up after 32 characters; the next one is dropped with it.
+  // A sequence that never ends is abandoned after 32 characters. The character after them is dropped, too.
   print("\r\n\33[" + std::string(31, '1') + "!seen");
   EXPECT_EQ(line(2).substr(0, 4), "seen");
 }
 
-// The cells' glyphs, by their places in the font.
+// `glyphs` is what the cells must show: the characters' positions in the font.
 TEST_F(VideoConsole, ReadsUtf8) {
   const struct {
     std::string text, glyphs;
@@ -132,7 +132,7 @@ TEST_F(VideoConsole, ReadsUtf8) {
        "e"},
       {"\u250c\u2500\u2510\u2191\u25bc", "\xda\xc4\xbf\x18\x1f"},
       {"\u4e2d\U0001f600!", "?\?!"},
-      {"\x81 \xe1\x80!", "\x81 \xe1\x80!"},  // never was UTF-8
+      {"\x81 \xe1\x80!", "\x81 \xe1\x80!"},  // invalid UTF-8, shown byte by byte
       {"\xc3\u00fc\xf4\x90\x80\x80.", "\xc3\x81\xf4\x90\x80\x80."},
   };
   for (const auto &[text, glyphs] : cases) {

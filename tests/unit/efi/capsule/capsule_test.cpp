@@ -1,4 +1,4 @@
-// Capsules from anywhere: whatever their numbers say, only what lies inside them reaches the firmware's places.
+// Tests untrusted capsules: whatever sizes they state, only data inside them is passed on as firmware.
 #include "efi/capsule/capsule.h"
 
 #include <algorithm>
@@ -24,7 +24,7 @@ namespace {
 
 using Bytes = std::vector<u8>;
 
-std::string received;  // by the firmware's place
+std::string received;  // the last image that was passed to set_image()
 
 efi_status_t get_image_info(efi_firmware_management_protocol *, size_t *size, efi_firmware_image_descriptor *info,
                             u32 *version, u8 *count, size_t *step, u32 *, char16_t **) {
@@ -38,7 +38,7 @@ efi_status_t get_image_info(efi_firmware_management_protocol *, size_t *size, ef
 }
 efi_status_t set_image(efi_firmware_management_protocol *, u8, const void *image, size_t size, const void *,
                        efi_status_t (*)(size_t), char16_t **) {
-  received.assign(static_cast<const char *>(image), size);  // every byte is touched
+  received.assign(static_cast<const char *>(image), size);  // reads every byte, so that a wrong size is detected
   return EFI_SUCCESS;
 }
 efi_firmware_management_protocol place{.get_image_info = get_image_info, .set_image = set_image};
@@ -55,7 +55,7 @@ Bytes firmware_capsule(const std::string &payload, bool authenticated = false) {
   u32 extra = authenticated ? u32(sizeof(efi_firmware_image_authentication) + certificate.size()) : 0;
   append(bytes, efi_capsule_header{efi_guid_firmware_management_capsule_id, sizeof(efi_capsule_header), 0, 0});
   append(bytes, efi_firmware_management_capsule_header{1, 1, 1});
-  append(bytes, le64{~0ull});  // a driver
+  append(bytes, le64{~0ull});  // offset of a driver, which is ignored
   append(bytes, le64{24});
   append(bytes, efi_firmware_management_capsule_image_header{.version = 3,
                                                              .update_image_type_id = kBankImage,
@@ -85,7 +85,7 @@ class Capsules : public DriverModelTest {
         EFI_SUCCESS);
   }
   void TearDown() override { efi_delete_handle(handle_); }
-  // In memory of just the size that the capsule states, as the callers have it.
+  // Applies a copy in memory of exactly its size, so that the sanitizer detects accesses beyond its end.
   static efi_status_t apply(const Bytes &bytes) {
     received = "nothing";
     auto *copy = static_cast<efi_capsule_header *>(::malloc(std::max(bytes.size(), sizeof(efi_capsule_header))));
@@ -99,27 +99,27 @@ class Capsules : public DriverModelTest {
   efi_handle_t handle_ = nullptr;
 };
 
-TEST_F(Capsules, PayloadsReachTheirPlace) {
+TEST_F(Capsules, ValidPayloadsAreInstalled) {
   EXPECT_EQ(apply(firmware_capsule("new firmware")), EFI_SUCCESS);
   EXPECT_EQ(received, "new firmware");
   EXPECT_EQ(apply(firmware_capsule("signed firmware", true)), EFI_SUCCESS);
   EXPECT_EQ(received, "signed firmware");
   Bytes other = firmware_capsule("x");
-  other[28 + 24 + 4] ^= 1;  // another sort of firmware
+  other[28 + 24 + 4] ^= 1;  // the type of another firmware
   EXPECT_EQ(apply(other), EFI_UNSUPPORTED);
   EXPECT_EQ(received, "nothing");
   Bytes empty = firmware_capsule("x");
   empty[28 + 6] = 0;
-  EXPECT_NE(apply(empty), EFI_SUCCESS) << "the other bank would start as it is";
+  EXPECT_NE(apply(empty), EFI_SUCCESS) << "without firmware, the old contents of the other bank would start";
 }
 
-TEST_F(Capsules, NumbersNeverLeadOutside) {
+TEST_F(Capsules, DamagedCapsulesAreReadWithinBounds) {
   std::minstd_rand random{1};
   int applied = 0;
   for (int i = 0; i < 20000; i++) {
     Bytes bytes = mutate(firmware_capsule("firmware", i % 2), random);
     if (bytes.size() < sizeof(efi_capsule_header)) continue;
-    // Callers make sure of this one.
+    // Callers have already checked this size.
     le32 size = u32(bytes.size());
     memcpy(&bytes[24], &size, 4);
     applied += apply(bytes) == EFI_SUCCESS;
@@ -128,7 +128,7 @@ TEST_F(Capsules, NumbersNeverLeadOutside) {
   console_output.clear();
 }
 
-// A package with one piece of firmware, in front of it its version.
+// Creates a firmware package: a header with the version, followed by a FIT with one image.
 Bytes package(u32 version) {
   std::string digest;
   for (u8 byte : host_digest("sha256", {'n', 'e', 'w'})) {
@@ -158,7 +158,7 @@ class FirmwarePackages : public DriverModelTest {
     take_output();
   }
   static efi_status_t set(const Bytes &bytes, u8 index = 1) {
-    std::unique_ptr<u8[]> exact{new u8[bytes.size()]};  // so that a byte too many is noticed
+    std::unique_ptr<u8[]> exact{new u8[bytes.size()]};  // so that the sanitizer detects reads beyond its end
     std::ranges::copy(bytes, exact.get());
     return efi_fmp_fit.set_image(&efi_fmp_fit, index, exact.get(), bytes.size(), nullptr, nullptr, nullptr);
   }
@@ -178,7 +178,7 @@ class FirmwarePackages : public DriverModelTest {
   }
 };
 
-TEST_F(FirmwarePackages, VersionsOnlyGrow) {
+TEST_F(FirmwarePackages, OlderVersionsAreRejected) {
   EXPECT_EQ(info().version, 0);
   EXPECT_EQ(info().lowest_supported_image_version, 4);
   EXPECT_EQ(set(package(3)), EFI_INVALID_PARAMETER);
@@ -193,7 +193,7 @@ TEST_F(FirmwarePackages, VersionsOnlyGrow) {
   take_output();
 }
 
-TEST_F(FirmwarePackages, HalfAPackageIsNone) {
+TEST_F(FirmwarePackages, TruncatedPackagesAreRejected) {
   const Bytes good = package(5);
   for (size_t size = 0; size < good.size(); size += 1 + size / 8)
     EXPECT_EQ(set({good.begin(), good.begin() + long(size)}), EFI_INVALID_PARAMETER) << size;

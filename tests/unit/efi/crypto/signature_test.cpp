@@ -1,4 +1,4 @@
-// Certificates and messages made by openssl.
+// Tests certificates and signed messages that openssl has made.
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -115,7 +115,7 @@ TEST_F(Signatures, OtherAlgorithmsAndFalseSelfSignaturesAreRefused) {
   EXPECT_EQ(error, -EMSGSIZE);
 }
 
-TEST_F(Signatures, EverySortOfMessageLeadsToItsRoot) {
+TEST_F(Signatures, AllMessageFormatsAreVerifiedUpToTheRoot) {
   const std::string sorts[] = {"", "-nodetach", "-noattr", "-noattr -nodetach", "-nosmimecap"};
   for (const std::string &options : sorts) {
     Bytes data = sign("-certfile root.crt " + options);
@@ -131,7 +131,7 @@ TEST_F(Signatures, EverySortOfMessageLeadsToItsRoot) {
   }
 }
 
-TEST_F(Signatures, LongDigestsServeCertificatesAndMessages) {
+TEST_F(Signatures, SeveralDigestAlgorithmsAreSupported) {
   for (std::string digest : {"sha1", "sha384", "sha512"}) {
     shell("openssl req -new -x509 -key root.key -" + digest + " -subj /CN=Long -out long.crt");
     Bytes data = der("long");
@@ -149,7 +149,7 @@ TEST_F(Signatures, LongDigestsServeCertificatesAndMessages) {
   }
 }
 
-TEST_F(Signatures, ChainsEndWhereTheMessageEnds) {
+TEST_F(Signatures, ChainsContainOnlyCertificatesOfTheMessage) {
   Bytes data = sign("");
   Message message = parse_message(data);
   ASSERT_TRUE(message);
@@ -157,7 +157,7 @@ TEST_F(Signatures, ChainsEndWhereTheMessageEnds) {
   ASSERT_TRUE(signer);
   EXPECT_STREQ(signer->subject.get(), "Leaf");
 
-  // Anybody can name a trusted root as the issuer of his certificate.
+  // Anybody can name a trusted root as the issuer of their certificate, so its signature must be checked.
   data = sign("-certfile root.crt");
   std::ranges::search(data, der("leaf")).end()[-1] ^= 1;
   message = parse_message(data);
@@ -168,9 +168,9 @@ TEST_F(Signatures, ChainsEndWhereTheMessageEnds) {
   message = parse_message(data);
   ASSERT_TRUE(message);
   EXPECT_EQ(verify(message.get()), 0);
-  EXPECT_FALSE(signer);  // nobody vouches
+  EXPECT_FALSE(signer);  // no certificate of the signer was found
 
-  // Two certificates that vouch for each other lead to no root, and must not be followed for ever.
+  // Two certificates that are signed with each other's keys lead to no root. The search must still end.
   shell(
       "printf 'subjectKeyIdentifier=hash\\nauthorityKeyIdentifier=keyid\\n' > by-key && "
       "openssl req -new -key root.key -subj /CN=Other -out other.csr && "
@@ -186,12 +186,12 @@ TEST_F(Signatures, ChainsEndWhereTheMessageEnds) {
 }
 
 TEST_F(Signatures, SignersMustFitTheVersionOfTheMessage) {
-  // Signers who name their key need version 3.
+  // Signers that are identified by their key need version 3 of the message format.
   Bytes data = sign("-keyid");
   Message message = parse_message(data);
   ASSERT_TRUE(message);
   EXPECT_EQ(message->version, 3);
-  for (size_t i = 20; i < 40; i++)  // the message's own version
+  for (size_t i = 20; i < 40; i++)  // the first match is the message's own version
     if (data[i] == 2 && data[i + 1] == 1 && data[i + 2] == 3) {
       data[i + 2] = 1;
       break;
@@ -200,7 +200,7 @@ TEST_F(Signatures, SignersMustFitTheVersionOfTheMessage) {
   EXPECT_EQ(error, -EBADMSG);
 }
 
-TEST_F(Signatures, ChangedMessagesNeverVerifyAsAnotherContent) {
+TEST_F(Signatures, ChangedContentIsNeverAccepted) {
   Bytes good = sign("-certfile root.crt -nodetach"), certificate = der("leaf");
   std::minstd_rand random{1};
   int verified = 0;
@@ -246,7 +246,7 @@ TEST(CertificateTime, FollowsTheCalendar) {
   }
 }
 
-TEST(Asn1, LimitsHold) {
+TEST(Asn1, InvalidLengthsAreRejected) {
   auto reads = [](std::initializer_list<u8> bytes) {
     Asn1Reader in{bytes_at(std::data(bytes), bytes.size())};
     auto element = in.take();
@@ -268,7 +268,7 @@ TEST(Asn1, LimitsHold) {
   while ((in = in->enter(ASN1_SEQUENCE))) depth++;
   EXPECT_EQ(depth, 10);
 
-  // Each level without a length takes some of the stack.
+  // Elements of indefinite length are parsed recursively, so their nesting must be limited.
   Bytes endless;
   for (int level = 0; level < 12; level++) endless.insert(endless.end(), {0x30, 0x80});
   endless.resize(2 * endless.size());

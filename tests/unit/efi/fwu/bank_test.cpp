@@ -1,4 +1,6 @@
-// Two banks of firmware, with a store for their metadata that can lose its power and its contents.
+// Tests updates of firmware in two banks. New firmware may be on trial: if the operating system doesn't accept it
+// within three starts, the old bank becomes active again. The fake storage for the banks' metadata can lose its power
+// and its contents.
 #include <algorithm>
 #include <functional>
 
@@ -29,7 +31,7 @@ class Banks : public DriverModelTest {
     UefiMemory::forget_everything();
     DriverModelTest::TearDown();
   }
-  // The bank that was updated runs for the first time.
+  // Puts new firmware in bank 1 on trial. It runs from the next restart on.
   static void begin_trial() {
     ASSERT_TRUE(FakeBanks::restart());
     ASSERT_TRUE(fwu_update_checks_pass());
@@ -47,13 +49,13 @@ class Banks : public DriverModelTest {
   }
 };
 
-TEST_F(Banks, ADamagedCopyIsMadeAnewFromTheOther) {
+TEST_F(Banks, ADamagedMetadataCopyIsRestoredFromTheOther) {
   const auto good = fake_banks.copies[0];
   const std::function<void(std::vector<u8> &)> damages[] = {
       [](auto &copy) { copy[50] ^= 1; },
       [](auto &copy) { std::ranges::fill(copy, u8(0xff)); },
       [](auto &copy) { std::ranges::fill(copy, u8(0)); },
-      [](auto &copy) { copy[16] = 3; },  // the size
+      [](auto &copy) { copy[16] = 3; },  // the stated size
       [](auto &copy) { copy[16] = 200; },
       [](auto &copy) { copy[18] = 0xff; },
   };
@@ -69,10 +71,10 @@ TEST_F(Banks, ADamagedCopyIsMadeAnewFromTheOther) {
   fake_banks.copies[1][51] ^= 1;
   const auto damaged = fake_banks.copies[0];
   EXPECT_FALSE(FakeBanks::restart());
-  EXPECT_TRUE(fake_banks.copies[0] == damaged);  // nothing is made of nothing
+  EXPECT_TRUE(fake_banks.copies[0] == damaged);  // without a valid copy, nothing is written
 }
 
-TEST_F(Banks, OtherMetadataIsRefused) {
+TEST_F(Banks, UnsupportedMetadataIsRejected) {
   const std::pair<std::function<void(fwu_mdata &)>, const char *> changes[] = {
       {[](fwu_mdata &m) { m.version = 1; }, "FWU metadata version 1. Expected value of 2\n"},
       {[](fwu_mdata &m) { m.desc_offset = 0x28; }, "Descriptor Offset(0x28)"},
@@ -92,7 +94,7 @@ TEST_F(Banks, OtherMetadataIsRefused) {
   }
 }
 
-TEST_F(Banks, AnUpdateOnTrialProvesItselfOrGoes) {
+TEST_F(Banks, AnUpdateThatIsNotAcceptedInTimeIsReverted) {
   begin_trial();
   for (int start = 1; start <= 3; start++) {
     EXPECT_TRUE(FakeBanks::restart());
@@ -101,7 +103,7 @@ TEST_F(Banks, AnUpdateOnTrialProvesItselfOrGoes) {
     EXPECT_TRUE(fwu_empty_capsule_checks_pass());
     EXPECT_EQ(fake_banks.mdata(0).active_index, 1);
   }
-  EXPECT_TRUE(FakeBanks::restart());  // one too many
+  EXPECT_TRUE(FakeBanks::restart());  // one start too many
   EXPECT_EQ(trials(), -1);
   EXPECT_EQ(fake_banks.mdata(0).active_index, 0);
   EXPECT_EQ(fake_banks.mdata(0).previous_active_index, 1);
@@ -110,7 +112,7 @@ TEST_F(Banks, AnUpdateOnTrialProvesItselfOrGoes) {
   EXPECT_TRUE(fwu_update_checks_pass());
 }
 
-TEST_F(Banks, ALostCounterBeginsAnewAndAnUnreadableOneIsAnError) {
+TEST_F(Banks, ALostTrialCounterRestartsAndAnInvalidOneFails) {
   begin_trial();
   EXPECT_TRUE(FakeBanks::restart());
   EXPECT_TRUE(FakeBanks::restart());
@@ -149,12 +151,13 @@ TEST_F(Banks, ATrialThatCannotBeCountedEndsAtOnce) {
   EXPECT_EQ(active_after_restart(), 0);
 
   begin_counted_trial();
-  card.disk.power_lasts = 1;  // it can be read, but hardly written
+  card.disk.power_lasts = 1;  // the card can be read, but writing fails after one block
   EXPECT_EQ(active_after_restart(), 0);
   card.disk.power_lasts = ~0ul;
 
   begin_counted_trial();
-  for (u32 attributes : {0, 7})  // somebody else's, which the firmware can't change
+  // Deletes the variable and creates it with other attributes. Then the firmware can't change it.
+  for (u32 attributes : {0, 7})
     EXPECT_EQ(efi_set_variable_int(u"TrialStateCtr", &efi_global_variable_guid, attributes, 2, "\1", false),
               EFI_SUCCESS);
   EXPECT_EQ(active_after_restart(), 0);
@@ -165,8 +168,9 @@ TEST_F(Banks, ATrialThatCannotBeCountedEndsAtOnce) {
   card.disk.error = 0;
 }
 
-// The answer comes with the start that is one too many.
-TEST_F(Banks, TheSystemsAnswerCountsInTheLastStartToo) {
+// The operating system's answer may arrive in the start that ends the trial, after the loader has gone back to the old
+// bank.
+TEST_F(Banks, FirmwareCanBeAcceptedAfterTheTrialHasEnded) {
   struct {
     efi_guid_t answer;
     uint active;
@@ -182,7 +186,7 @@ TEST_F(Banks, TheSystemsAnswerCountsInTheLastStartToo) {
       efi_capsule_header header;
       efi_guid_t image = kBankImage;
     } capsule{{row.answer, sizeof(efi_capsule_header), 0, sizeof capsule}};
-    if (row.answer == fwu_guid_os_request_fw_accept) {  // an answer about other firmware is none
+    if (row.answer == fwu_guid_os_request_fw_accept) {  // an answer for other firmware is rejected
       auto other = capsule;
       other.image = efi_global_variable_guid;
       EXPECT_NE(efi_capsule_update_firmware(&other.header), EFI_SUCCESS);
@@ -196,15 +200,15 @@ TEST_F(Banks, TheSystemsAnswerCountsInTheLastStartToo) {
   }
 }
 
-// Whoever finds such a request on an old disk must not get the old firmware with it.
-TEST_F(Banks, NothingIsTakenBackThatIsNotOnTrial) {
+// A request to revert that was left on some disk must not bring back old firmware.
+TEST_F(Banks, OnlyFirmwareOnTrialCanBeReverted) {
   ASSERT_TRUE(FakeBanks::restart());
   efi_capsule_header revert{fwu_guid_os_request_fw_revert, sizeof revert, 0, sizeof revert};
   EXPECT_NE(efi_capsule_update_firmware(&revert), EFI_SUCCESS);
   EXPECT_EQ(fake_banks.mdata(0).active_index, 0);
 }
 
-TEST_F(Banks, NothingLeadsToABankThatCannotStart) {
+TEST_F(Banks, InvalidBanksAreNeverActivated) {
   for (u32 previous : {~0u, 1u}) {
     fake_banks.fill();
     for (int copy = 0; copy < 2; copy++) {
@@ -220,8 +224,8 @@ TEST_F(Banks, NothingLeadsToABankThatCannotStart) {
   }
 }
 
-// A factory that leaves the state as it was erased has accepted the images all the same.
-TEST_F(Banks, ABankWithoutAStateComesBack) {
+// The factory may have accepted a bank's images without setting the bank's state.
+TEST_F(Banks, AFailedTrialReturnsToABankWithoutAState) {
   for (int copy = 0; copy < 2; copy++) {
     fake_banks.mdata(copy).bank_state[0] = FWU_BANK_INVALID;
     fake_banks.mdata(copy).fw_desc.img_entry[0].img_bank_info[0].accepted = 1;
@@ -233,8 +237,8 @@ TEST_F(Banks, ABankWithoutAStateComesBack) {
   EXPECT_EQ(fake_banks.mdata(0).bank_state[0], FWU_BANK_INVALID);
 }
 
-// One that has marked neither state nor image. The bank that makes an update is known to start all the same, but not
-// the one that nobody has filled yet.
+// The factory may have neither set the banks' states nor accepted their images. The running bank is obviously bootable,
+// but the other one may still be empty.
 TEST_F(Banks, ATrialOnAFactoryFreshBoardEnds) {
   for (int copy = 0; copy < 2; copy++) {
     std::ranges::fill(fake_banks.mdata(copy).bank_state, FWU_BANK_INVALID);
@@ -243,7 +247,7 @@ TEST_F(Banks, ATrialOnAFactoryFreshBoardEnds) {
   ASSERT_TRUE(FakeBanks::restart());
   EXPECT_NE(fwu_revert_boot_index(), 0);
   const auto fresh = fake_banks.copies[0];
-  // The power may go between any two writes of the metadata, and the earlier stage may start the new bank then.
+  // The power may fail between any two writes of the metadata, and the previous boot stage may then start the new bank.
   for (int writes = 0; writes <= 4; writes++) {
     SCOPED_TRACE(writes);
     fake_banks.copies[0] = fake_banks.copies[1] = fresh;
@@ -265,7 +269,7 @@ TEST_F(Banks, ATrialOnAFactoryFreshBoardEnds) {
   }
 }
 
-TEST_F(Banks, FirmwareWithoutUefiIsTakenBack) {
+TEST_F(Banks, FirmwareWhoseUefiFailsIsReverted) {
   begin_trial();
   fake_banks.uefi = EFI_OUT_OF_RESOURCES;
   EXPECT_FALSE(FakeBanks::restart());
@@ -277,7 +281,7 @@ TEST_F(Banks, FirmwareWithoutUefiIsTakenBack) {
   EXPECT_TRUE(FakeBanks::restart());
 }
 
-// Only one that lasts ends a trial before its time.
+// Only a permanent read error ends a trial early.
 TEST_F(Banks, ASingleReadErrorEndsNoTrial) {
   SystemCard card;
   ASSERT_EQ(efi_init_variables(), EFI_SUCCESS);
@@ -319,7 +323,7 @@ TEST_F(Banks, APowerCutLeavesTheOldOrTheNewBank) {
     EXPECT_EQ(fwu_set_active_index(1) == 0, writes == 2);
     uint active;
     EXPECT_EQ(fwu_get_active_index(&active), 0);
-    EXPECT_EQ(active, writes == 2 ? 1 : 0);  // what is remembered is what the next start will find
+    EXPECT_EQ(active, writes == 2 ? 1 : 0);  // the value in memory is the one that the next start finds
     fake_banks.writes_left = 1000;
     fake_banks.started = active;
     EXPECT_TRUE(FakeBanks::restart());

@@ -1,5 +1,5 @@
-// A place for the metadata of two firmware banks that can lose its power and its contents. It is the device of the tree
-// in `kBankTree`.
+// Fake storage for the metadata of two firmware banks, which can lose its power and its contents. Its device is in the
+// tree `kBankTree`.
 #pragma once
 
 #include <vector>
@@ -14,13 +14,14 @@ inline constexpr efi_guid_t kBankImage = "19d5df83-11b0-457b-be2c-7559c13142a5"_
 struct FakeBanks {
   std::vector<u8> copies[2];  // primary, secondary
   int writes_left = 1000;
-  uint started = 0;
-  efi_status_t uefi = EFI_SUCCESS;  // how its start ends
+  uint started = 0;                 // the bank that the previous boot stage has started
+  efi_status_t uefi = EFI_SUCCESS;  // the result of starting UEFI
 
-  void fill();  // bank 0 is used, both are accepted
-  static void seal(std::vector<u8> &copy);
+  void fill();                              // bank 0 is active, both are accepted
+  static void seal(std::vector<u8> &copy);  // updates the checksum
   fwu_mdata &mdata(int copy) { return *reinterpret_cast<fwu_mdata *>(copies[copy].data()); }
-  // Like a start of the board, which begins with empty memory. Whether updates are possible afterwards.
+  // Simulates a restart of the board, which forgets everything in memory. Returns whether capsules are accepted: new
+  // firmware or, during a trial, the operating system's answer.
   static bool restart();
 };
 extern FakeBanks fake_banks;

@@ -1,4 +1,4 @@
-// Keys and signed changes made by the tools that owners of a board use.
+// Tests secure boot with keys, signed variables and signed programs that are made by the usual host tools.
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -47,7 +47,7 @@ class SecureBoot : public DriverModelTest {
 
   void TearDown() override {
     UefiMemory::forget_everything();
-    (void)efi_init_variables();  // without keys: others load unsigned programs
+    (void)efi_init_variables();  // removes the keys, because other tests load unsigned programs
     UefiMemory::forget_everything();
     DriverModelTest::TearDown();
   }
@@ -61,7 +61,7 @@ class SecureBoot : public DriverModelTest {
           "aarch64-linux-gnu-ld -Ttext=0 -o program.elf program.o && "
           "aarch64-linux-gnu-objcopy -O binary program.elf program.efi");
   }
-  // The new value with its signature, as it is given to SetVariable.
+  // Returns the new value with its signature, as SetVariable expects it.
   static Bytes sign(const std::string &variable, const std::string &list, const std::string &key, int second = 0,
                     const std::string &options = "") {
     shell("sign-efi-sig-list -t '2024-01-01 00:00:" + std::to_string(10 + second) + "' " + options + " -k " + key +
@@ -77,7 +77,7 @@ class SecureBoot : public DriverModelTest {
                             data.data());
   }
   static void enrol() {
-    ASSERT_EQ(set(u"db", sign("db", "db", "other")), EFI_SUCCESS);  // before there is a PK, nobody asks who signed
+    ASSERT_EQ(set(u"db", sign("db", "db", "other")), EFI_SUCCESS);  // without a PK, the signer isn't checked
     ASSERT_EQ(set(u"KEK", sign("KEK", "KEK", "other")), EFI_SUCCESS);
     ASSERT_EQ(set(u"PK", sign("PK", "PK", "PK")), EFI_SUCCESS);
     ASSERT_TRUE(efi_secure_boot_enabled());
@@ -122,9 +122,9 @@ TEST_F(SecureBoot, OnlyTheRightKeysChangeKeys) {
   EXPECT_EQ(set(u"db", sign("db", "other", "PK", 2)), EFI_SUCCESS);
   EXPECT_EQ(set(u"KEK", sign("KEK", "other", "PK", 1)), EFI_SUCCESS);
 
-  EXPECT_EQ(set(u"db", sign("db", "db", "PK", 2)), EFI_SECURITY_VIOLATION);  // the same time again
+  EXPECT_EQ(set(u"db", sign("db", "db", "PK", 2)), EFI_SECURITY_VIOLATION);  // the time stamp isn't newer
   Bytes good = sign("db", "db", "PK", 6);
-  EXPECT_EQ(set(u"dbx", good), EFI_SECURITY_VIOLATION);  // signed for another one
+  EXPECT_EQ(set(u"dbx", good), EFI_SECURITY_VIOLATION);  // signed for another variable
   EXPECT_EQ(set(u"db", good, kKey & ~EFI_VARIABLE_TIME_BASED_AUTHENTICATED_WRITE_ACCESS), EFI_INVALID_PARAMETER);
   EXPECT_EQ(set(u"db", {}, 0), EFI_INVALID_PARAMETER);
   for (size_t at : {0ul, 5ul, 16ul, 24ul, 200ul, good.size() - 1}) {
@@ -135,8 +135,9 @@ TEST_F(SecureBoot, OnlyTheRightKeysChangeKeys) {
   EXPECT_EQ(set(u"db", good), EFI_SUCCESS);
 }
 
-// Before there is a PK nobody asks who signed, but the signature's length still tells where the keys begin.
-TEST_F(SecureBoot, ASignatureLiesWithinItsChange) {
+// Without a PK, the signer isn't checked. The signature's length must be valid all the same, because the keys follow
+// the signature.
+TEST_F(SecureBoot, SignaturesWithInvalidLengthsAreRejected) {
   Bytes data = sign("db", "db", "other");
   for (u32 length : {0u, 23u, u32(data.size()) - 15, ~0u}) {
     memcpy(&data[16], &length, sizeof length);
@@ -145,8 +146,9 @@ TEST_F(SecureBoot, ASignatureLiesWithinItsChange) {
   EXPECT_EQ(set(u"db", sign("db", "empty", "other")), EFI_NOT_FOUND) << "there is nothing to delete";
 }
 
-// Whoever has any message that a key signed could otherwise put it in front of keys of his own.
-TEST_F(SecureBoot, AMessageWithItsOwnContentSignsNoKeys) {
+// A signed message with a content of its own must be rejected. Otherwise, anybody could take one that was signed for
+// another purpose, and put it in front of their own keys.
+TEST_F(SecureBoot, KeyChangesNeedADetachedSignature) {
   enrol();
   Bytes borrowed = through_tool("cd " + folder +
                                 " && echo harmless | openssl cms -sign -binary -nodetach -outform DER -md sha256 "
@@ -161,7 +163,7 @@ TEST_F(SecureBoot, AMessageWithItsOwnContentSignsNoKeys) {
   EXPECT_EQ(set(u"db", data), EFI_SECURITY_VIOLATION);
 }
 
-// The file of a program as its signature sees it: one field is nobody's, and so is what surrounds the signature.
+// Every changed byte must make the signature invalid, except in the checksum and in what surrounds the signature.
 TEST_F(SecureBoot, AByteChangedInAProgramIsNoticed) {
   build_program();
   shell("sbsign --key db.key --cert db.crt --output signed.efi program.efi");
@@ -181,10 +183,10 @@ TEST_F(SecureBoot, AByteChangedInAProgramIsNoticed) {
   EXPECT_LT(accepted, 10);
 
   Bytes endless = good;
-  memset(&endless[plain.size()], 0, 4);  // the length of its certificate
+  memset(&endless[plain.size()], 0, 4);  // the length of the certificate
   EXPECT_FALSE(efi_image_authenticate(endless.data(), endless.size()));
 
-  // Nothing that a made-up file says may lead outside.
+  // Damaged files must cause no accesses outside the file.
   std::minstd_rand random{1};
   for (int i = 0; i < 2000; i++) {
     Bytes damaged = mutate(good, random);
@@ -193,7 +195,7 @@ TEST_F(SecureBoot, AByteChangedInAProgramIsNoticed) {
   take_output();
 }
 
-// A boot menu may go on with what was refused.
+// A boot menu may try to start a program that was rejected when it was loaded.
 TEST_F(SecureBoot, ARefusedProgramCannotBeStarted) {
   build_program();
   Bytes program = read("program.efi");
@@ -209,7 +211,7 @@ TEST_F(SecureBoot, ARefusedProgramCannotBeStarted) {
   take_output();
 }
 
-// Linkers may end a file with its last byte of data. Signing tools then put the signature at the next multiple of 8.
+// Linkers may omit the padding of the last section. Signing tools then put the signature at the next multiple of 8.
 TEST_F(SecureBoot, TheLastSectionMayLackItsPadding) {
   build_program();
   enrol();
@@ -230,7 +232,7 @@ TEST_F(SecureBoot, TheLastSectionMayLackItsPadding) {
   }
 }
 
-// The database trusts the maker's root, which comes along in the signature.
+// The database contains the root certificate, which is also included in the signature.
 TEST_F(SecureBoot, ARevokedCertificateBelowATrustedRootSignsNothing) {
   build_program();
   shell("printf 'subjectKeyIdentifier=hash\\nauthorityKeyIdentifier=keyid,issuer:always\\n' > extensions");
@@ -247,7 +249,7 @@ TEST_F(SecureBoot, ARevokedCertificateBelowATrustedRootSignsNothing) {
   auto starts = [&] { return efi_image_authenticate(program.data(), program.size()); };
   EXPECT_TRUE(starts());
   int second = 0;
-  shell("echo damaged > damaged.esl");  // it may have named anybody
+  shell("echo damaged > damaged.esl");  // a damaged list may have revoked any certificate
   shell("cat other.esl leaf.esl > both.esl");
   for (std::string revoked : {"leaf", "middle", "both", "damaged"}) {
     ASSERT_EQ(set(u"dbx", sign("dbx", revoked, "KEK", ++second)), EFI_SUCCESS);
@@ -257,9 +259,9 @@ TEST_F(SecureBoot, ARevokedCertificateBelowATrustedRootSignsNothing) {
   EXPECT_TRUE(starts());
   shell("sbsign --key other.key --cert other.crt --output twice.efi signed.efi");
   const Bytes twice = read("twice.efi");
-  EXPECT_FALSE(efi_image_authenticate(twice.data(), twice.size())) << "a good signature beside a revoked one";
+  EXPECT_FALSE(efi_image_authenticate(twice.data(), twice.size())) << "one of the two signatures is revoked";
 
-  // The root itself, named by its digest, while the signature doesn't bring it.
+  // Revokes the root certificate by its digest. The signature doesn't include this certificate.
   shell("sbsign --key middle.key --cert middle.crt --output signed.efi program.efi");
   const Bytes short_chain = read("signed.efi");
   EXPECT_TRUE(efi_image_authenticate(short_chain.data(), short_chain.size()));
@@ -268,7 +270,7 @@ TEST_F(SecureBoot, ARevokedCertificateBelowATrustedRootSignsNothing) {
   EXPECT_FALSE(efi_image_authenticate(short_chain.data(), short_chain.size()));
 }
 
-TEST_F(SecureBoot, PrivateVariablesAreNotDeletedByTheBackDoor) {
+TEST_F(SecureBoot, AuthenticatedVariablesAreNotDeletedUnsigned) {
   const efi_guid_t vendor = "67029eb5-0af2-f6b1-da53-fcb566dd1ce6"_guid;
   Bytes data = sign("mine", "db", "other");
   ASSERT_EQ(efi_set_variable(u"mine", &vendor, kKey, data.size(), data.data()), EFI_SUCCESS);
@@ -285,7 +287,7 @@ TEST_F(SecureBoot, AppendingKeepsTheDatabase) {
     return bytes;
   };
   size_t before = size();
-  // The signature covers the attributes without the request to append.
+  // The signature covers the attributes without EFI_VARIABLE_APPEND_WRITE.
   EXPECT_EQ(set(u"db", sign("db", "other", "KEK", 1), kKey | EFI_VARIABLE_APPEND_WRITE), EFI_SUCCESS);
   size_t after = size();
   EXPECT_GT(after, before + 700);
@@ -293,8 +295,8 @@ TEST_F(SecureBoot, AppendingKeepsTheDatabase) {
   EXPECT_EQ(size(), after);
 }
 
-// Signed changes lie about for ever: on disks, in packages, on servers. None may undo what came after it.
-TEST_F(SecureBoot, NoOldChangeIsTakenAgain) {
+// Signed changes remain on disks, in packages and on servers. Applying one again must not undo later changes.
+TEST_F(SecureBoot, OldSignedChangesCannotBeAppliedAgain) {
   struct Change {
     std::u16string variable;
     Bytes data;
@@ -334,12 +336,12 @@ TEST_F(SecureBoot, NoOldChangeIsTakenAgain) {
   }
 }
 
-TEST(SignatureLists, DigestsThatNobodyCanCompareRevokeEverything) {
+TEST(SignatureLists, UnsupportedDigestsRevokeEveryProgram) {
   efi_sig_data digest{};
   efi_signature_store list{.sig_type = efi_guid_sha384, .sig_data_list = &digest};
   efi_image_regions program{};
   EXPECT_TRUE(efi_signature_lookup_digest(&program, &list, true));
-  EXPECT_FALSE(efi_signature_lookup_digest(&program, &list, false)) << "nor do they allow anything";
+  EXPECT_FALSE(efi_signature_lookup_digest(&program, &list, false)) << "such a digest must not allow anything either";
 }
 
 Bytes list(u32 list_size, u32 header_size, u32 entry_size, size_t data) {

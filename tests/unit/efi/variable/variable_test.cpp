@@ -1,4 +1,4 @@
-// The variables: what the services answer, and what outlasts a loss of power.
+// Tests the UEFI variable services, and whether variables survive power cuts, read errors and exchanged cards.
 #include "efi/variable/variable.h"
 
 #include <algorithm>
@@ -87,7 +87,8 @@ TEST_F(Variables, AttributesAreChecked) {
   for (auto [attributes, status] : answers) {
     EXPECT_EQ(set(u"x", "data", attributes), status) << attributes;
     u64 a, b, c;
-    if (attributes & EFI_VARIABLE_HARDWARE_ERROR_RECORD) continue;  // the room for them can be asked in any case
+    // The space for hardware error records can always be queried.
+    if (attributes & EFI_VARIABLE_HARDWARE_ERROR_RECORD) continue;
     EXPECT_EQ(efi_query_variable_info(attributes, &a, &b, &c), status) << attributes;
   }
   u32 attributes;
@@ -106,7 +107,7 @@ TEST_F(Variables, ReadingTellsTheSizeItNeeds) {
   EXPECT_EQ(size, 5);
   EXPECT_EQ(efi_get_variable(u"long name", &vendor, nullptr, &size, nullptr), EFI_INVALID_PARAMETER);
 
-  char16_t name[] = {'S', 'e', 't'};  // without an end
+  char16_t name[] = {'S', 'e', 't'};  // not terminated
   efi_guid_t guid = efi_global_variable_guid;
   EXPECT_EQ(efi_get_next_variable_name(&(size = sizeof name), name, &guid), EFI_INVALID_PARAMETER);
   char16_t none[] = u"";
@@ -137,16 +138,17 @@ TEST_F(Variables, AFullStoreKeepsWhatItHas) {
   EXPECT_EQ(maximum, 65512);
   EXPECT_EQ(largest, 65480);
   EXPECT_EQ(set(u"rest", std::string(remaining - 60, 'z')), EFI_SUCCESS);
-  EXPECT_EQ(set(std::u16string(60, u'n'), "x"), EFI_OUT_OF_RESOURCES) << "there is room for all but the name";
+  EXPECT_EQ(set(std::u16string(60, u'n'), "x"), EFI_OUT_OF_RESOURCES)
+      << "there is space for the value, but not for the name";
   EXPECT_EQ(set(u"rest", ""), EFI_SUCCESS);
-  EXPECT_EQ(set(u"rest", std::string(remaining - 10, 'z')), EFI_SUCCESS);  // to the last byte
+  EXPECT_EQ(set(u"rest", std::string(remaining - 10, 'z')), EFI_SUCCESS);  // fills the store completely
   EXPECT_EQ(efi_query_variable_info(kBs, &maximum, &remaining, &largest), EFI_SUCCESS);
   EXPECT_EQ(remaining, 0);
   EXPECT_EQ(set(u"", "", kBs), EFI_INVALID_PARAMETER);
   EXPECT_EQ(set(u"c", "", kBs), EFI_NOT_FOUND);
 }
 
-TEST_F(Variables, OperatingSystemsReadWhatIsMeantForThem) {
+TEST_F(Variables, OperatingSystemsSeeOnlyRuntimeVariables) {
   set(u"boot", "time", kBs);
   set(u"run", "time");
   set(u"also", "boot time", kBs);
@@ -162,7 +164,7 @@ TEST_F(Variables, OperatingSystemsReadWhatIsMeantForThem) {
   EXPECT_EQ(efi_runtime_services_table.set_variable(u"run", &vendor, kBs | kRt, 1, "x"), EFI_UNSUPPORTED);
   EXPECT_EQ(efi_runtime_services_table.query_variable_info(kBs, nullptr, nullptr, nullptr), EFI_UNSUPPORTED);
 
-  // The system gives their memory another address, and the old one leads nowhere.
+  // The operating system maps the store to another virtual address. The old one is no longer valid.
   std::string moved{reinterpret_cast<char *>(efi_var_buf), efi_var_buf->length};
   moved.replace(moved.find("time"), 4, "TIME");
   efi_var_file *old = std::exchange(efi_var_buf, reinterpret_cast<efi_var_file *>(moved.data()));
@@ -176,12 +178,12 @@ TEST_F(Variables, OperatingSystemsReadWhatIsMeantForThem) {
 class StoredVariables : public Variables {
  protected:
   StoredVariables() { start(); }
-  // Until not a single block is free.
+  // Fills the card until no block is free.
   void fill_up() {
     for (size_t size = card.disk.data.size(); size >= 512; size /= 2)
       while (!card.write("filler" + std::to_string(fillers), std::string(size, 'f'))) fillers++;
   }
-  // A file with one variable, made by somebody else.
+  // Returns a file with one variable, as another system could have written it.
   static std::string file_with(const std::u16string &name, const efi_guid_t &guid, u32 attributes = kLasting) {
     efi_var_file *image;
     size_t length;
@@ -205,7 +207,7 @@ TEST_F(StoredVariables, SurviveARestart) {
   EXPECT_EQ(get(u"keep"), "me");
 }
 
-// Also where the system partition has no room for a second copy: then a change may be lost, but nothing else.
+// If the system partition has no space for a second copy of the file, the change may be lost, but no other variable.
 TEST_F(StoredVariables, SurviveAPowerCutAtAnyBlock) {
   const std::string old_value(290, 'o'), new_value(280, 'n');
   set(u"other", "value", kLasting);
@@ -233,9 +235,9 @@ TEST_F(StoredVariables, SurviveAPowerCutAtAnyBlock) {
   }
 }
 
-// What the firmware does once is not done for ever, however full the partition is. Where there was room before, a power
-// cut costs nothing either.
-TEST_F(StoredVariables, WhatCountsOnceFitsOnAFullPartition) {
+// Changes to variables for one-time actions are saved even if the partition is full: otherwise the actions would be
+// repeated forever. If space was reserved before, a power cut loses nothing either.
+TEST_F(StoredVariables, OneTimeRequestsCanBeSavedOnAFullPartition) {
   auto take_boot_next = [] {
     return efi_set_variable_int(u"BootNext", &efi_global_variable_guid, 0, 0, nullptr, false);
   };
@@ -260,7 +262,7 @@ TEST_F(StoredVariables, WhatCountsOnceFitsOnAFullPartition) {
   EXPECT_EQ(get(u"BootNext", efi_global_variable_guid), "none");
   EXPECT_GT(old, 2);
 
-  // Again and again, and where somebody has taken the room.
+  // Such changes can be saved repeatedly, and even if other files have taken the reserved space.
   for (bool has_room : {true, true, false, false}) {
     if (!has_room) card.write("qtarnefi.rsv", ""), fill_up();
     card.insert();
@@ -278,10 +280,10 @@ TEST_F(StoredVariables, WhatCountsOnceFitsOnAFullPartition) {
   }
 }
 
-TEST_F(StoredVariables, NobodyHearsOfRoomThatIsOnlyLackingForLater) {
+TEST_F(StoredVariables, FailingToReserveSpaceIsNotReported) {
   card.write("small", std::string(20000, 's'));
   fill_up();
-  card.write("small", "");  // less than what would be kept
+  card.write("small", "");  // frees less space than would be reserved
   for (const char *value : {"first", "second"}) {
     card.insert();
     start();
@@ -292,8 +294,8 @@ TEST_F(StoredVariables, NobodyHearsOfRoomThatIsOnlyLackingForLater) {
   }
 }
 
-// The file can't be read: that must not be taken for "there is none", or the next change would wipe it.
-TEST_F(StoredVariables, AReadErrorCostsNoVariable) {
+// A file that can't be read must not be treated as missing: otherwise the next change would overwrite it.
+TEST_F(StoredVariables, AReadErrorLosesNoVariable) {
   set(u"kept", "value", kLasting);
   const std::vector<u8> saved = card.disk.data;
   int lost = 0;
@@ -315,14 +317,14 @@ TEST_F(StoredVariables, AReadErrorCostsNoVariable) {
       ASSERT_EQ(get(u"kept"), "value") << errors << " " << reads;
       ASSERT_EQ(get(u"new"), said ? "none" : "value") << errors << " " << reads;
       lost += said;
-      if (errors == 1) EXPECT_FALSE(said) << reads;  // it is read once more
+      if (errors == 1) EXPECT_FALSE(said) << reads;  // the read is tried again
     }
   }
   EXPECT_GT(lost, 1);
 }
 
 // A card that is inserted later, or in place of another, brings its own variables.
-TEST_F(StoredVariables, AFileThatComesLaterCounts) {
+TEST_F(StoredVariables, VariablesOfALaterCardAreUsed) {
   set(u"name", "of the card", kLasting);
   set(u"more", "of the card", kLasting);
   card.take_out();
@@ -338,8 +340,9 @@ TEST_F(StoredVariables, AFileThatComesLaterCounts) {
   EXPECT_EQ(get(u"more"), "of the card");
 }
 
-// What is saved on one card stays there, however full the store is with it.
-TEST_F(StoredVariables, CardsDontInheritFromEachOther) {
+// When another card is inserted, the variables that are saved on the old one are removed from the store. This also
+// frees their space.
+TEST_F(StoredVariables, VariablesAreNotCopiedToAnotherCard) {
   const std::vector<u8> blank = card.disk.data;
   const std::string large(40000, 'l');
   auto size_of_large = [] {
@@ -372,8 +375,8 @@ TEST_F(StoredVariables, CardsDontInheritFromEachOther) {
   }
 }
 
-// A program can keep the partition's device, but not the medium.
-TEST_F(StoredVariables, APartitionThatIsKeptCanBeAnother) {
+// A program may keep the partition's device in use while the medium is exchanged.
+TEST_F(StoredVariables, ANewMediumIsDetectedWhileThePartitionIsInUse) {
   const std::vector<u8> blank = card.disk.data;
   set(u"first", "x", kLasting);
   card.restore(blank);
@@ -384,8 +387,8 @@ TEST_F(StoredVariables, APartitionThatIsKeptCanBeAnother) {
   EXPECT_EQ(names(), u"");
 }
 
-// That the firmware couldn't change a write-protected card makes its variables nobody else's.
-TEST_F(StoredVariables, AWriteProtectedCardKeepsItsOwn) {
+// Even if a change couldn't be saved on a write-protected card, the card's variables aren't copied to the next one.
+TEST_F(StoredVariables, VariablesOfAProtectedCardAreNotCopied) {
   const std::vector<u8> blank = card.disk.data;
   set(u"first", "x", kLasting);
   set(u"BootNext", "\1", kLasting, efi_global_variable_guid);
@@ -398,8 +401,7 @@ TEST_F(StoredVariables, AWriteProtectedCardKeepsItsOwn) {
   EXPECT_EQ(names(), u"");
 }
 
-// Nor does a card whose own file is damaged or empty inherit anything.
-TEST_F(StoredVariables, ADamagedFileMakesNoRoomForAnotherCards) {
+TEST_F(StoredVariables, VariablesAreNotCopiedToCardsWithDamagedFiles) {
   set(u"first", "x", kLasting);
   for (const std::string &file : {std::string(100, 'x'), std::string("short"), std::string()}) {
     start();
@@ -415,7 +417,7 @@ TEST_F(StoredVariables, ADamagedFileMakesNoRoomForAnotherCards) {
   }
 }
 
-// What it held is lost already, so the next change makes a new one.
+// The contents of a file without a valid first cluster are lost already, so the next change replaces the file.
 TEST_F(StoredVariables, AFileWithoutItsClustersIsReplaced) {
   set(u"lost", std::string(3000, 'x'), kLasting);
   const std::vector<u8> whole = card.disk.data;
@@ -435,8 +437,7 @@ TEST_F(StoredVariables, AFileWithoutItsClustersIsReplaced) {
   }
 }
 
-// Neither a card's file nor its absence changes who may start.
-TEST_F(StoredVariables, KeysOutliveTheExchangeOfCards) {
+TEST_F(StoredVariables, ExchangingCardsKeepsTheSecureBootKeys) {
   const std::vector<u8> blank = card.disk.data;
   const std::pair<std::u16string, efi_guid_t> keys[] = {{u"PK", efi_global_variable_guid},
                                                         {u"KEK", efi_global_variable_guid},
@@ -460,8 +461,8 @@ TEST_F(StoredVariables, KeysOutliveTheExchangeOfCards) {
   }
 }
 
-// Another card may be there while a program still keeps devices of the old one.
-TEST_F(StoredVariables, AnotherCardGetsNothingThroughDevicesOfTheOldOne) {
+// A program may still keep the devices of a card that was replaced.
+TEST_F(StoredVariables, StaleDevicesDoNotReachTheNewCard) {
   set(u"saved", "x", kLasting);
   const std::vector<u8> other = card.disk.data;
   for (udevice &partition : devices(UCLASS_PARTITION)) plat<disk_part>(&partition)->gpt_part_info.size = 0;
@@ -469,7 +470,7 @@ TEST_F(StoredVariables, AnotherCardGetsNothingThroughDevicesOfTheOldOne) {
   EXPECT_TRUE(card.disk.data == other);
 }
 
-TEST_F(StoredVariables, ChangesWithoutTheCardCountWhenItReturns) {
+TEST_F(StoredVariables, ChangesMadeWithoutTheCardAreKeptWhenItReturns) {
   set(u"changed", "old", kLasting);
   set(u"deleted", "x", kLasting);
   card.take_out();
@@ -484,7 +485,7 @@ TEST_F(StoredVariables, ChangesWithoutTheCardCountWhenItReturns) {
   EXPECT_EQ(get(u"changed"), "new");
 }
 
-// A file of the largest size, as a store can have left it: everything in it is kept, and UEFI still starts.
+// A file of the maximum size: all its variables are kept, and there is still enough space for the firmware's own.
 TEST_F(StoredVariables, AFullStoreLeavesRoomForTheFirmware) {
   std::string file = file_with(u"full", vendor);
   auto *header = reinterpret_cast<efi_var_file *>(file.data());
@@ -494,7 +495,7 @@ TEST_F(StoredVariables, AFullStoreLeavesRoomForTheFirmware) {
   header->length = EFI_VAR_BUF_SIZE;
   header->crc32 = crc32(0, reinterpret_cast<u8 *>(header->var), EFI_VAR_BUF_SIZE - sizeof *header);
   card.write("qtarnefi.var", file);
-  start();  // succeeds
+  start();  // must succeed
   EXPECT_EQ(names(), u"full ");
   EXPECT_EQ(get(u"SecureBoot", efi_global_variable_guid), std::string(1, 0));
   EXPECT_EQ(set(u"more", "x"), EFI_OUT_OF_RESOURCES);
@@ -508,7 +509,7 @@ TEST_F(StoredVariables, AFullStoreLeavesRoomForTheFirmware) {
   EXPECT_EQ(names(), u"more ");
 }
 
-TEST_F(StoredVariables, KeysAndTheFirmwaresOwnWordsNeverComeFromTheFile) {
+TEST_F(StoredVariables, KeysAndFirmwareVariablesAreNotReadFromTheFile) {
   const std::pair<std::u16string, efi_guid_t> refused[] = {
       {u"PK", efi_global_variable_guid},         {u"db", efi_guid_image_security_database},
       {u"AuditMode", efi_global_variable_guid},  {u"MokList", "605dab50-e046-4300-abb6-3dd810dd8b23"_guid},
@@ -523,19 +524,19 @@ TEST_F(StoredVariables, KeysAndTheFirmwaresOwnWordsNeverComeFromTheFile) {
   card.write("qtarnefi.var", file_with(u"volatile", vendor, kBs));
   start();
   EXPECT_EQ(get(u"volatile"), "none");
-  card.write("qtarnefi.var", file_with(u"PK", vendor));  // another one's
+  card.write("qtarnefi.var", file_with(u"PK", vendor));  // not the real PK: it has another GUID
   start();
   EXPECT_EQ(get(u"PK"), "\1");
 }
 
-TEST_F(StoredVariables, MadeUpAttributesAreNotBelieved) {
+TEST_F(StoredVariables, InvalidAttributesInTheFileAreNotAccepted) {
   constexpr u32 kReadOnly = kLasting | EFI_VARIABLE_READ_ONLY;
   const struct {
     efi_guid_t guid;
     u32 attributes, left;
   } cases[] = {{vendor, kLasting | EFI_VARIABLE_TIME_BASED_AUTHENTICATED_WRITE_ACCESS,
                 kLasting | EFI_VARIABLE_TIME_BASED_AUTHENTICATED_WRITE_ACCESS},
-               {vendor, kReadOnly, kLasting},  // or nobody could ever delete it
+               {vendor, kReadOnly, kLasting},  // otherwise it could never be deleted
                {efi_guid_capsule_report, kReadOnly, kReadOnly},
                {kBankImage, kReadOnly, kReadOnly},
                {vendor, kNv, 0},
@@ -554,7 +555,7 @@ TEST_F(StoredVariables, MadeUpAttributesAreNotBelieved) {
   }
 }
 
-TEST_F(StoredVariables, DamagedFilesAreIgnoredWhole) {
+TEST_F(StoredVariables, DamagedFilesAreIgnored) {
   for (int i = 0; i < 5; i++)
     set(u"name" + std::u16string(size_t(i), u'x'), std::string(size_t(i) * 7 + 1, 'd'), kLasting);
   std::string good = card.read("qtarnefi.var");
@@ -563,7 +564,7 @@ TEST_F(StoredVariables, DamagedFilesAreIgnoredWhole) {
   for (int i = 0; i < 20000; i++) {
     std::vector<u8> data = mutate({good.begin(), good.end()}, random);
     if (data.size() < sizeof(efi_var_file)) continue;
-    // Whoever makes such a file on purpose also makes its checksum right.
+    // A forged file would have a correct checksum, too.
     std::vector<u64> aligned(data.size() / 8 + 1);
     memcpy(aligned.data(), data.data(), data.size());
     auto *image = reinterpret_cast<efi_var_file *>(aligned.data());

@@ -14,7 +14,7 @@ namespace {
 
 namespace filesystem = std::filesystem;
 
-constexpr u8 kNeighbour = 0xa5;  // also what lay on the card before the volume was made
+constexpr u8 kNeighbour = 0xa5;  // the card's old contents, which must not change around the volume
 
 std::string temporary(const char *pattern) {
   std::string name = pattern;
@@ -82,7 +82,7 @@ std::string Ext4Card::complaints() {
 }
 
 ObjectPtr<FileSystem> Ext4Card::select() {
-  blkcache_invalidate(-1, 0);  // tools and tests change the blocks behind it
+  blkcache_invalidate(-1, 0);  // tools and tests change blocks without updating the cache
   auto opened = open_ext4(&disk.device, {.start = kStart, .size = volume().size() / 512, .blksz = 512});
   return opened ? std::move(*opened) : ObjectPtr<FileSystem>{};
 }
@@ -110,7 +110,7 @@ int Ext4Card::link(const std::string &path, const std::string &text) {
 
 std::string Ext4Card::list(const std::string &path) {
   console_output.clear();
-  if (auto card = select()) (void)card->list(path.c_str());  // prints why not
+  if (auto card = select()) (void)card->list(path.c_str());  // reports errors itself
   return console_output;
 }
 

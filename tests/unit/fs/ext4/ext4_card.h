@@ -1,5 +1,5 @@
-// A card with an ext2, ext3 or ext4 volume that ordinary tools make, fill and check. The volume lies in a partition;
-// what lies around it must never change.
+// A card with an ext2, ext3 or ext4 volume, which the usual host tools create, fill and check. The volume is in a
+// partition, and the blocks around it must never change.
 #pragma once
 
 #include "fake_disk.h"
@@ -10,18 +10,20 @@ namespace tarn {
 
 class Ext4Card {
  public:
-  // `blocks` of the device. Paths that begin with "@" stand for symbolic links, whose text is the content.
+  // `blocks` is the volume's size in blocks of the device. Paths that begin with "@" create symbolic links to the path
+  // in their contents.
   Ext4Card(const std::string &mke2fs_options, const Files &files, lbaint_t blocks = 12 * MiB / 512);
   explicit Ext4Card(const std::string &image);  // a copy of the file
   ~Ext4Card();
 
-  // Runs a tool on the volume; {} in the command stands for its file. Returns what it prints, and its exit status.
+  // Runs a shell command on the host. It can read and change the volume as a file, whose name replaces {} in the
+  // command. Returns what the command prints, and its exit status in `status`.
   std::string tool(const std::string &command, int *status = nullptr);
-  // What e2fsck finds wrong; empty when all is well.
+  // Returns what e2fsck complains about, or "" if the volume is clean.
   std::string complaints();
 
-  // Through the loader.
-  ObjectPtr<FileSystem> select();  // null when it is refused
+  // --- Access through the loader ---
+  ObjectPtr<FileSystem> select();  // null if the loader rejects the volume
   std::string read(const std::string &path, loff_t offset = 0, loff_t size = 0);
   int write(const std::string &path, const std::string &data);
   int link(const std::string &path, const std::string &text);

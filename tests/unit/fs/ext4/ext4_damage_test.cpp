@@ -1,5 +1,5 @@
-// Volumes whose structures were changed by chance or with intent. Nothing may crash or run on for ever, and a write
-// that is refused must not have touched what is in use.
+// Tests volumes with damaged or forged structures. Nothing may crash or loop forever, and a failed write must not have
+// changed blocks in use.
 #include <algorithm>
 #include <cstring>
 #include <random>
@@ -13,9 +13,9 @@ namespace tarn {
 namespace {
 
 constexpr size_t kBlock = 1024;
-constexpr ulong kMostReads = 30'000;  // device blocks for one operation on a card of 6,000
+constexpr ulong kMostReads = 30'000;  // device blocks per operation; the card has about 6,000
 
-// A volume of one block group, so that its only bitmap tells all that is in use.
+// The volume to be damaged. It has one block group, so that a single bitmap shows all blocks in use.
 struct Victim {
   explicit Victim(const char *options)
       : card{options,
@@ -27,7 +27,7 @@ struct Victim {
     bitmap = number(2 * kBlock) * kBlock;
     for (size_t block : {1, 2, number(2 * kBlock), number(2 * kBlock + 4)}) structures.push_back(block);
     for (size_t i = 0; i < 6; i++) structures.push_back(number(2 * kBlock + 8) + i);
-    // Directories, extent blocks and the journal's superblock are known by what they contain.
+    // Directories, extent blocks and the journal's superblock are recognised by their contents.
     for (size_t block = 3; block < volume.size() / kBlock; block++) {
       const u8 *data = &volume[block * kBlock];
       bool directory = memmem(data, kBlock, "kernel", 6) || memmem(data, kBlock, "sparse", 6);
@@ -43,7 +43,7 @@ struct Victim {
     return text;
   }
 
-  // A byte that lies in a block in use differs from before.
+  // Whether a block that is in use has changed since `before`.
   bool touched(const std::vector<u8> &before) {
     std::span<const u8> volume = card.volume();
     const u8 *old = &before[Ext4Card::kStart * 512], *used = &sound[Ext4Card::kStart * 512 + bitmap];
@@ -54,12 +54,12 @@ struct Victim {
     return false;
   }
 
-  // Some bytes of the sound volume get other values.
+  // Restores the sound volume and changes some bytes of its structures.
   void damage(std::mt19937 &random) {
     card.disk.data = sound;
     for (int changes = 1 + int(random() % 3); changes--;) {
       size_t block = structures[random() % structures.size()];
-      // What counts is mostly at the start of a structure, and small or extreme numbers do the most harm.
+      // Important fields are mostly at the start of a structure, and small or extreme values cause the most trouble.
       size_t at = random() % 2 ? random() % kBlock : random() % 128;
       const u8 values[] = {0, 1, 0x7f, 0x80, 0xff, u8(random())};
       card.volume()[block * kBlock + at] = values[random() % 6];
@@ -79,7 +79,7 @@ struct Victim {
     for (const char *path : {"/boot/kernel", "/sparse"}) {
       bounded([&](FileSystem &volume) { (void)volume.read(path, bytes_at(buffer.data(), buffer.size()), 0); });
     }
-    ASSERT_TRUE(card.disk.data == before) << "reading wrote";
+    ASSERT_TRUE(card.disk.data == before) << "reading must not write";
   }
 
   bool write(const char *path) {
@@ -95,7 +95,7 @@ struct Victim {
   std::vector<char> buffer = std::vector<char>(1'000'000);
 };
 
-TEST(Ext4Damage, IsSurvivedAndNeverSpread) {
+TEST(Ext4Damage, IsToleratedAndNotMadeWorse) {
   for (const char *options : {"-t ext2 -b 1024", "-t ext4 -b 1024 -J size=1 -O ^metadata_csum",
                               "-t ext4 -b 1024 -J size=1 -O ^metadata_csum,^64bit,uninit_bg"}) {
     Victim victim{options};
@@ -117,7 +117,8 @@ TEST(Ext4Damage, IsSurvivedAndNeverSpread) {
   }
 }
 
-// Chance rarely hits a whole number. Here each one that leads to a file takes the values that do the most harm.
+// Random changes rarely replace a whole number. This test replaces every number by the values that cause the most
+// trouble.
 TEST(Ext4Damage, NoNumberIsTrusted) {
   for (const char *options : {"-t ext2 -b 1024", "-t ext4 -b 1024 -J size=1 -O ^metadata_csum"}) {
     Victim victim{options};
@@ -140,8 +141,8 @@ TEST(Ext4Damage, NoNumberIsTrusted) {
   }
 }
 
-// Each start looks into the directories of a card.
-TEST(Ext4Damage, NoDirectoryIsLongerThanItsVolume) {
+// The loader searches directories of a card at each start, so a wrong size must not make this take forever.
+TEST(Ext4Damage, AWrongDirectorySizeDoesNotDelaySearches) {
   Victim victim{"-t ext2 -b 1024"};
   victim.card.tool("/usr/sbin/debugfs -w -R 'set_inode_field /boot size 1024000000' {} 2>&1");
   ASSERT_TRUE(victim.card.select());
@@ -150,14 +151,14 @@ TEST(Ext4Damage, NoDirectoryIsLongerThanItsVolume) {
   EXPECT_NE(console_output.find("Failed to iterate over directory"), std::string::npos) << console_output;
 }
 
-TEST(Ext4Damage, JournalsToBeReplayed) {
+TEST(Ext4Damage, DamagedJournalsAreHandledSafely) {
   Victim victim{"-t ext4 -b 1024 -J size=1 -O ^metadata_csum"};
   FakeDisk &disk = victim.card.disk;
   disk.blocks_written = 0;
   ASSERT_TRUE(victim.write("/boot/kernel"));
   ulong all = disk.blocks_written;
   disk.data = victim.sound;
-  disk.power_lasts = all - 6;  // in the middle of what the journal protects
+  disk.power_lasts = all - 6;  // in the middle of the writes that the journal protects
   ASSERT_FALSE(victim.write("/boot/kernel"));
   disk.power_lasts = ~0ul;
   victim.sound = disk.data;

@@ -1,5 +1,5 @@
-// Volumes on which Linux was writing when its power went (tests/linux/make_killed). The loader reads and writes them
-// before any other system sees them again.
+// Tests volumes that Linux was writing to when its power failed, made by tests/linux/make_killed. The loader reads and
+// writes them before any other system can repair them.
 #include <filesystem>
 #include <fstream>
 
@@ -14,7 +14,7 @@
 namespace tarn {
 namespace {
 
-// Afterwards Linux goes on with the volume.
+// Linux runs this after the loader has written to the volume.
 const char *kLinuxScript = R"(
 mount -o loop $1 /mnt || exit
 cd /mnt
@@ -25,7 +25,7 @@ umount /mnt
 e2fsck -fn $1 >/tmp/complaints 2>&1 || cat /tmp/complaints
 )";
 
-// What the journal still holds is there for the reader, too.
+// Reading must include changes that are still only in the journal.
 TEST(Ext4KilledLinux, TheLoaderReadsWhatWasStoredLast) {
   const std::string folder = build_folder + "/linux/killed/";
   if (!std::filesystem::exists(folder + "kept")) GTEST_SKIP() << "needs tests/linux/make_killed";
@@ -52,7 +52,7 @@ TEST(Ext4KilledLinux, TheLoaderReadsWhatWasStoredLast) {
   }
 }
 
-TEST(Ext4KilledLinux, LoaderAndLinuxGoOnWithItsVolumes) {
+TEST(Ext4KilledLinux, VolumesStayUsableForLoaderAndLinux) {
   const std::string folder = build_folder + "/linux/killed/";
   if (!std::filesystem::exists(folder + "kept")) GTEST_SKIP() << "needs tests/linux/make_killed";
   Files kept;
@@ -81,7 +81,7 @@ TEST(Ext4KilledLinux, LoaderAndLinuxGoOnWithItsVolumes) {
       bool first = path == std::string{"new"};
       EXPECT_EQ(console_output.find("Journal Recovery Completed\n") != std::string::npos, first) << console_output;
     }
-    // Files that Linux was just working on.
+    // Files that Linux was writing when its power failed.
     for (int i = 0; i < 7; i++) {
       std::string directory = "/work/" + std::to_string(i);
       for (int j = 0; j < 40; j += 7) {

@@ -1,5 +1,5 @@
-// The power is cut after every single block of a change. Whoever looks then sees the old state or the new one: the
-// loader, its next write, and a stock Linux, which judges the same disks later.
+// Cuts the power after every single block of a change. The volume must then have the old or the new state: for the
+// loader, for its next write, and for a stock Linux, which checks the same disks later.
 #include <gtest/gtest.h>
 
 #include "ext4_card.h"
@@ -9,7 +9,7 @@
 namespace tarn {
 namespace {
 
-// Linux finishes what the journal holds when it mounts the volume.
+// Linux replays the journal when it mounts the volume.
 const char *kLinuxScript = R"(
 mount -o loop $1 /mnt || exit
 cd /mnt
@@ -24,7 +24,7 @@ Files with(Files files, const std::string &path, const std::string &data) {
   return files;
 }
 
-// Those of the named files that are there.
+// Returns those of the named files that exist.
 Files present(Ext4Card &card, const Files &named) {
   Files found;
   for (const auto &[path, _] : named) {
@@ -53,7 +53,7 @@ TEST_P(Ext4PowerCuts, LeaveTheOldOrTheNewState) {
   struct {
     const char *what, *path;
     const std::string &data;
-    bool in_old_place;
+    bool in_old_place;  // there is no space for two copies, so a power cut may also lose the file
   } changes[] = {{"new", "boot/new", next, false},
                  {"overwritten", "boot/kernel", next, false},
                  {"in_old_place", "large", larger, true}};
@@ -70,7 +70,7 @@ TEST_P(Ext4PowerCuts, LeaveTheOldOrTheNewState) {
       accepted.push_back(md5_listing(without));
     }
     LinuxCase judged{"ext4_power_cut_" + std::string{GetParam().name} + "_" + what, kLinuxScript, accepted};
-    // Writes the file as long as the power lasts; the number of blocks written.
+    // Writes the file until the power fails after `power` blocks. Returns the number of blocks written.
     auto change = [&](ulong power) {
       card.disk.data = saved;
       card.disk.blocks_written = 0;
@@ -87,14 +87,14 @@ TEST_P(Ext4PowerCuts, LeaveTheOldOrTheNewState) {
     ASSERT_EQ(card.complaints(), "");
     ASSERT_TRUE(present(card, after) == after);
     for (ulong blocks = 0; blocks < all; blocks++) {
-      // Blocks of plain data are much alike.
+      // To save time, most cuts between blocks of plain data are skipped.
       if (in_old_place && blocks > 60 && blocks + 60 < all && blocks % 1000) continue;
       SCOPED_TRACE("cut after block " + std::to_string(blocks));
       change(blocks);
       expect_old_or_new();
-      // Before that mark, nothing in use has changed.
+      // Linux only checks volumes that need recovery: in the others, no block in use has changed.
       if (needs_recovery(card)) judged.add("after_" + std::to_string(blocks), card.volume());
-      // The next write brings order, and then nothing is left to complain of.
+      // The next write recovers the journal, and leaves a clean volume.
       ASSERT_EQ(card.write("/mark", "x"), 0) << console_output;
       expect_old_or_new();
       if (blocks % 8 == 0) ASSERT_EQ(card.complaints(), "");

@@ -1,4 +1,5 @@
-// Volumes come from mke2fs in all the ways cards are formatted, and e2fsck looks at what the loader makes of them.
+// Tests volumes that mke2fs has created with all the usual options. e2fsck checks them after the loader has written to
+// them.
 #include <algorithm>
 #include <cstring>
 #include <optional>
@@ -19,7 +20,7 @@ class Ext4Kinds : public testing::TestWithParam<Kind> {};
 INSTANTIATE_TEST_SUITE_P(
     , Ext4Kinds,
     testing::Values(Kind{"ext2", "-t ext2 -b 1024"},
-                    Kind{"first_revision",  // older tools know only the one option, newer ones only the other
+                    Kind{"first_revision",  // the option's name depends on the version of mke2fs
                          "-t ext2 -b 1024 $(mke2fs -r 0 2>&1 | grep -q removed && echo -E revision=0 || echo -r 0)"},
                     Kind{"ext3", "-t ext3 -b 2048"}, Kind{"ext3_large_blocks", "-t ext3 -b 4096 -I 128 -O ^filetype"},
                     Kind{"ext4", "-t ext4 -b 4096 -O ^metadata_csum,encrypt,verity"},
@@ -48,7 +49,7 @@ Files some_files() {
 TEST_P(Ext4Kinds, FilesComeBackByteForByte) {
   Ext4Card card{GetParam().options, some_files()};
   bool has_extents = card.tool("dumpe2fs -h {}").find("extent") != std::string::npos;
-  // Reserved blocks still hold what somebody deleted.
+  // Preallocated blocks still contain deleted data, but must be read as zeros.
   if (has_extents) card.tool("debugfs -w -R 'fallocate /other 98 140' {}; debugfs -w -R 'sif /other size 140000' {}");
   const struct {
     const char *path;
@@ -78,7 +79,7 @@ TEST_P(Ext4Kinds, FilesComeBackByteForByte) {
 TEST_P(Ext4Kinds, EveryWriteLeavesACleanVolume) {
   Ext4Card card{GetParam().options, some_files()};
   card.tool("debugfs -w -R 'ln /other /boot/second_name' {}; debugfs -w -R 'sif /other links_count 2' {}");
-  // Too long for the inode, so that it gets a block, which two files share.
+  // An extended attribute that is too long for the inode gets its own block. Here, two files share this block.
   card.tool("printf %0400d 7 >{}.note; debugfs -w -R 'ea_set -f {}.note /large user.note' {}; rm {}.note");
   card.tool(R"(block=$(debugfs -R 'stat /large' {} | sed -n 's/.*File ACL: \([0-9]*\).*/\1/p')
                debugfs -w -R "set_inode_field /sparse file_acl $block" {}; e2fsck -fy {})");
@@ -113,7 +114,7 @@ TEST(Ext4, RefusedWritesChangeNothing) {
       {"-t ext4 -O ^metadata_csum,bigalloc", "/new", "Unsupported feature found, not writing.\n"},
       {"-t ext4 -O ^metadata_csum,inline_data", "/new", "Unsupported feature found, not writing.\n"},
       {"-t ext4 -O ^metadata_csum,meta_bg,^resize_inode", "/new", "Unsupported feature found, not writing.\n"},
-      // As other systems leave them.
+      // Other systems can leave volumes in these states.
       {"-t ext2", "/boot/new", "hash tree directory\n", "set_inode_field /boot flags 0x1000"},
       {"-t ext2", "/boot/new", "encrypted directory\n", "set_inode_field /boot flags 0x800"},
       {"-t ext2", "/new", "File system needs a check, not writing.\n", "set_super_value state 3"},
@@ -145,7 +146,7 @@ TEST(Ext4, RefusedWritesChangeNothing) {
   EXPECT_TRUE(card->disk.data == before);
 }
 
-// Who starts next looks at the volume's state, and only repairs what isn't said to be sound.
+// After a power cut, the next system only repairs the volume if it isn't marked as clean.
 TEST(Ext4, PowerCutsWithoutAJournalAskForACheck) {
   Ext4Card card{"-t ext2 -b 1024", {{"old", kOther}}, 3 * MiB / 512};
   const std::vector<u8> saved = card.disk.data;
@@ -161,8 +162,8 @@ TEST(Ext4, PowerCutsWithoutAJournalAskForACheck) {
   }
 }
 
-// The journal's log runs in a circle: behind its end lies what it held before.
-TEST(Ext4, AnOlderLapOfTheJournalIsOver) {
+// The journal is a ring buffer: its last transaction is followed by older ones, which must not be replayed.
+TEST(Ext4, OldTransactionsInTheJournalAreNotReplayed) {
   const std::string block(1024, 'x');
   Ext4Card card{"-t ext4 -b 1024 -J size=1 -O ^metadata_csum", {{"first", block}, {"second", block}}, 3 * MiB / 512};
   card.tool(R"(
@@ -195,8 +196,9 @@ rm {}.old {}.new)");
   EXPECT_EQ(card.complaints(), "");
 }
 
-// Linux makes such volumes when they grow. Each group has room for a few files only, so that all groups are needed.
-TEST(Ext4, GroupDescriptorsBehindTheFirstGroup) {
+// Volumes get this layout when Linux grows them. Each group only has space for a few files, so that all groups are
+// needed.
+TEST(Ext4, GroupDescriptorsMayBeOutsideTheFirstGroup) {
   Files files;
   for (int i = 0; i < 150; i++) files["file" + std::to_string(i)] = sample(3000, unsigned(i));
   for (const char *features : {"", ",^flex_bg,^64bit", ",^flex_bg,^sparse_super", ",^flex_bg,sparse_super2"}) {
@@ -206,10 +208,10 @@ TEST(Ext4, GroupDescriptorsBehindTheFirstGroup) {
   }
 }
 
-TEST(Ext4, AFileThatNeedsItsOwnPlaceIsReplacedToo) {
+TEST(Ext4, AFileIsReplacedWithoutSpaceForTwoCopies) {
   std::string most = sample(9'000'000, 7);
   Ext4Card card{"-t ext4 -O ^metadata_csum", {{"image", sample(9'000'000, 6)}}};
-  // Not for those who would rather keep the old one than risk both.
+  // The volume has no space for two copies. replace() fails, because it must never lose the old file.
   auto volume = card.select();
   ASSERT_TRUE(volume);
   auto before = card.disk.data;
@@ -226,7 +228,7 @@ TEST(Ext4, AFileThatNeedsItsOwnPlaceIsReplacedToo) {
   EXPECT_EQ(second.complaints(), "");
 }
 
-// Directories as long as files can make them here, in each of the ways they are mapped.
+// Directories have a maximum size, which depends on how their blocks are mapped.
 TEST(Ext4, DirectoriesFillUp) {
   const struct {
     const char *options, *message;
@@ -240,12 +242,12 @@ TEST(Ext4, DirectoriesFillUp) {
     EXPECT_NE(console_output.find(message), std::string::npos) << files;
     EXPECT_GT(files, 2);
     EXPECT_EQ(card.complaints(), "");
-    EXPECT_EQ(card.write("/directory/first", kOther), 0) << "an entry that exists needs no room";
+    EXPECT_EQ(card.write("/directory/first", kOther), 0) << "an existing entry needs no space";
     EXPECT_TRUE(card.read("/directory/first") == kOther);
   }
 }
 
-// USB disks and large flash have blocks of 4 KiB; a smaller block of the volume is then nothing that could be read.
+// Some disks have blocks of 4 KiB. Volumes with smaller blocks can't be read from them.
 TEST(Ext4, DisksWithLargeBlocks) {
   for (const char *options : {"-t ext4 -b 4096 -O ^metadata_csum", "-t ext4 -b 1024"}) {
     Ext4Card card{options, some_files()};

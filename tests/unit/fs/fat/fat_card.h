@@ -1,5 +1,5 @@
-// A card with a FAT volume that ordinary tools make, fill and check. The volume lies in a partition; what lies around
-// it must never change.
+// A card with a FAT volume, which the usual host tools create, fill and check. The volume is in a partition, and the
+// blocks around it must never change.
 #pragma once
 
 #include <string>
@@ -10,23 +10,24 @@
 
 namespace tarn {
 
-std::string describe(const Files &files);  // one short line each, for messages
+std::string describe(const Files &files);  // a short line for each file, for messages
 
 class FatCard {
  public:
   explicit FatCard(const std::string &mkfs_options, lbaint_t blocks);
   ~FatCard();
 
-  // Runs a tool on the volume; {} in the command stands for its file. Returns what it prints, and its exit status.
+  // Runs a shell command on the host. It can read and change the volume as a file, whose name replaces {} in the
+  // command. Returns what the command prints, and its exit status in `status`.
   std::string tool(const std::string &command, int *status = nullptr);
-  void put(const Files &files);  // by tools
-  // What tools find wrong; empty when all is well.
+  void put(const Files &files);  // with host tools
+  // Returns what fsck.vfat complains about, or "" if the volume is sound.
   std::string complaints();
 
-  // Through the loader.
+  // --- Access through the loader ---
   std::string read(const std::string &path, loff_t offset = 0, loff_t size = 0);
   int write(const std::string &path, const std::string &data, loff_t position = 0);
-  Files files(const std::string &directory = "");  // directories end in "/" and are empty
+  Files files(const std::string &directory = "");  // directories end in "/" and have no contents
   FatFileSystem loader() { return {&disk.device, {.start = kStart, .size = blocks_, .blksz = disk.device.blksz}}; }
   void restore(const std::vector<u8> &data);
 

@@ -1,4 +1,4 @@
-// FAT volumes made and checked by the tools of the host.
+// Tests FAT volumes that are created and checked by host tools.
 #include <algorithm>
 #include <functional>
 #include <random>
@@ -24,7 +24,7 @@ constexpr Kind kKinds[] = {
     {"-F 32 -s 1", 70000},
 };
 
-// What follows a cluster of a FAT32 volume.
+// Sets the successor of a cluster in all allocation tables of a FAT32 volume.
 void set_next(FatCard &card, u32 cluster, u32 next) {
   const auto &boot = *reinterpret_cast<boot_sector *>(card.volume());
   for (u32 copy = 0; copy < boot.fats; ++copy)
@@ -35,7 +35,7 @@ void set_next(FatCard &card, u32 cluster, u32 next) {
 class FatKinds : public testing::TestWithParam<Kind> {};
 INSTANTIATE_TEST_SUITE_P(, FatKinds, testing::ValuesIn(kKinds));
 
-// Smaller than a FAT32 volume of other systems, so that it can be checked often.
+// The FAT32 volume is smaller than other systems create them, so that it can be checked often.
 constexpr Kind kSmallKinds[] = {{"-F 12 -s 1", 1000}, {"-F 16 -s 1", 5000}, {"-F 32 -s 1", 2000}};
 
 class SmallFatKinds : public FatKinds {};
@@ -56,7 +56,7 @@ TEST_P(FatKinds, FilesOfOtherSystemsComeBackByteForByte) {
               {"boot/dtb/vendor/", ""},
               {"boot/dtb/vendor/" + std::string(200, 'x') + ".dtb", sample(40'000, 4)}};
   card.put(files);
-  // Holes between files make the next one lie in pieces.
+  // Gaps between files cause the next one to be fragmented.
   card.tool("mdel -i {} '::one sector' ::README.TXT");
   files.erase("one sector");
   files.erase("README.TXT");
@@ -70,7 +70,7 @@ TEST_P(FatKinds, FilesOfOtherSystemsComeBackByteForByte) {
   EXPECT_EQ(card.read("in pieces", 100'000), "");
 }
 
-// Every step is checked by tools, and at the end they read what the loader has written.
+// Host tools check the volume after every step, and finally read the files that the loader has written.
 TEST_P(FatKinds, ChangesLeaveASoundVolume) {
   FatCard card{GetParam().options, GetParam().blocks};
   std::mt19937 random{1};
@@ -104,11 +104,11 @@ TEST_P(FatKinds, ChangesLeaveASoundVolume) {
   }
 }
 
-// The power is cut after every single block. Whoever looks then sees the old state or the new one, and so does the
-// repair tool of another system.
+// Cuts the power after every single block of a change. The volume must then have the old or the new state, and keep it
+// when a host tool repairs the volume.
 TEST_P(SmallFatKinds, PowerCutsLeaveTheOldOrTheNewState) {
   const std::string old = sample(5000, 1), other = sample(9000, 2), changed = sample(7000, 3);
-  // Its last record alone lies in the directory's second cluster.
+  // Only the last record of this name is in the directory's second cluster.
   const std::string name = "directory/the name that needs several slots in its directory, and then some more of them";
   Files before{{"other", other}, {"directory/", ""}, {name, old}};
   for (char c = 'a'; c < 'e'; ++c) before[std::string{"directory/"} + c + "tiny"] = "";
@@ -120,7 +120,7 @@ TEST_P(SmallFatKinds, PowerCutsLeaveTheOldOrTheNewState) {
   };
   Files without = before;
   without.erase(name);
-  const std::string fresh = "directory/" + std::string(250, 'n');  // for which the directory has to grow
+  const std::string fresh = "directory/" + std::string(250, 'n');  // the directory has to grow for it
   struct {
     const char *what;
     std::function<int(FatCard &)> run;
@@ -154,7 +154,7 @@ TEST_P(SmallFatKinds, PowerCutsLeaveTheOldOrTheNewState) {
       ASSERT_EQ(card.complaints(), "");
       Files repaired = card.files();
       std::erase_if(repaired,
-                    [](const auto &file) { return file.first.ends_with(".REC"); });  // clusters that were lost
+                    [](const auto &file) { return file.first.ends_with(".REC"); });  // recovered lost clusters
       ASSERT_EQ(describe(repaired), describe(seen));
     }
     EXPECT_EQ(card.complaints(), "");
@@ -162,7 +162,8 @@ TEST_P(SmallFatKinds, PowerCutsLeaveTheOldOrTheNewState) {
   }
 }
 
-// Within a file the bytes change where they lie: some are new then, and the others old. Its size is one or the other.
+// If a file is changed in place, a power cut can leave both old and new bytes in it. Its size must be the old or the
+// new one.
 TEST_P(SmallFatKinds, PowerCutsWhileAFileChangesInPlace) {
   const std::string old = sample(5000, 1), changed = sample(7000, 2), other = sample(3000, 3);
   const struct {
@@ -204,8 +205,8 @@ TEST_P(SmallFatKinds, PowerCutsWhileAFileChangesInPlace) {
   EXPECT_EQ(card.loader().patch("file", bytes_at(old.data(), 2), card.read("file").size() - 1), -EINVAL);
 }
 
-// What tools see of a short name, and how many records an entry takes.
-TEST(FatNames, NewNamesGetShortNamesOfTheirOwn) {
+// Tests the short names, which host tools show, and the limits of long names.
+TEST(FatNames, LongNamesGetUniqueShortNames) {
   FatCard card{"-F 12 -s 1", 1000};
   ASSERT_EQ(card.loader().make_directory("d"), 0);
   const struct {
@@ -251,14 +252,14 @@ TEST(FatNames, NewNamesGetShortNamesOfTheirOwn) {
   EXPECT_TRUE(card.disk.data == before);
 }
 
-// Slots that old tools leave behind must not hide the file that follows them, nor may other people's characters be
-// taken for ours when something is overwritten.
+// Slots of long names that old tools have left behind must not hide the file after them. Characters that the loader
+// can't represent may match others when a file is read, but not when it is overwritten or deleted.
 TEST(FatNames, StraySlotsAndForeignCharacters) {
   FatCard card{"-F 12 -s 1 -r 64", 1000};
   card.put({{"a long name", "old"}, {"\u0162hree.txt", "foreign"}});
   u8 *root = card.volume();
   while (memcmp(root, "ALONGN~1", 8)) root += 32;
-  root[0] = 'B';  // as renamed by a tool that knows nothing of long names
+  root[0] = 'B';  // renamed by a tool that doesn't support long names
   EXPECT_EQ(card.read("BLONGN~1"), "old");
   EXPECT_EQ(card.read("a long name"), "error " + std::to_string(-ENOENT));
   EXPECT_EQ(card.write("blongn~1", "new"), 0);
@@ -270,14 +271,14 @@ TEST(FatNames, StraySlotsAndForeignCharacters) {
   EXPECT_EQ(card.loader().remove("bhree.txt"), -ENOENT);
   EXPECT_EQ(card.read("bhree.txt"), "foreign");
 
-  // It is listed by a name that leads to it alone.
+  // The listed name identifies the file uniquely.
   Files files = card.files();
   auto foreign = std::ranges::find(files, "foreign", &Files::value_type::second);
   ASSERT_TRUE(foreign != files.end());
   EXPECT_EQ(card.loader().remove(foreign->first.c_str()), 0) << foreign->first;
 }
 
-// Nor are they a name, however many there are.
+// Slots in the wrong order are ignored, however many there are.
 TEST(FatNames, SlotsOutOfOrderAreDropped) {
   FatCard card{"-F 12 -s 1 -r 64", 1000};
   card.put({{"a name that fills two slots", "old"}});
@@ -299,7 +300,7 @@ TEST(FatNames, TrimmedNamesAreFound) {
   EXPECT_EQ(card.read(" name. . "), "trimmed");
 }
 
-// An image for a disk with larger blocks: the numbers in it mean other places.
+// The volume was made for a disk with larger blocks, so its block numbers are wrong on this disk.
 TEST(FatSpace, NothingIsWrittenWithForeignSectorSizes) {
   FatCard card{"-S 4096 -s 1", 16000};
   const std::vector<u8> before = card.disk.data;
@@ -307,23 +308,23 @@ TEST(FatSpace, NothingIsWrittenWithForeignSectorSizes) {
   EXPECT_TRUE(card.disk.data == before);
 }
 
-// A kernel of which two don't fit.
-TEST(FatSpace, AFileMakesRoomForItsSuccessor) {
+// The volume has no space for two copies of the kernel.
+TEST(FatSpace, AFileIsReplacedWithoutSpaceForTwoCopies) {
   FatCard card{"-F 16 -s 1 -r 32", 6000};
   const std::string old = sample(2'000'000, 1), successor = sample(2'500'000, 2);
   ASSERT_EQ(card.write("kernel", old), 0);
-  // Not for those who would rather keep the old one than risk both.
+  // replace() fails, because it must never lose the old file.
   EXPECT_NE(card.loader().replace("kernel", bytes_at(successor.data(), successor.size())), 0);
   EXPECT_TRUE(card.read("kernel") == old);
   EXPECT_EQ(card.write("kernel", successor), 0);
   EXPECT_TRUE(card.read("kernel") == successor);
   EXPECT_EQ(card.complaints(), "");
   const std::vector<u8> before = card.disk.data;
-  EXPECT_EQ(card.write("kernel", sample(3'100'000, 3)), -EIO);  // this is too much in any case
+  EXPECT_EQ(card.write("kernel", sample(3'100'000, 3)), -EIO);  // too large even without the old file
   EXPECT_TRUE(card.disk.data == before);
 }
 
-TEST(FatSpace, FullVolumesRefuseAndKeepWhatTheyHold) {
+TEST(FatSpace, FailedWritesToAFullVolumeChangeNothing) {
   FatCard card{"-F 16 -s 1 -r 32", 6000};
   std::string old = sample(2'000'000, 1);
   ASSERT_EQ(card.write("old", old), 0);
@@ -333,20 +334,20 @@ TEST(FatSpace, FullVolumesRefuseAndKeepWhatTheyHold) {
   EXPECT_EQ(card.write("old", sample(1'500'000, 2), -1), -EIO);
   EXPECT_EQ(console_output.substr(0, 54), "Error: no space left: 1500000\nError: writing contents\n");
   EXPECT_TRUE(card.disk.data == before);
-  // The last cluster can be used, too.
+  // The root directory can be filled completely.
   size_t room = 0;
   while (card.write("filler" + std::to_string(room), sample(1024, 3)) == 0) ++room;
-  EXPECT_EQ(room, 15u);  // the root directory is full: two records each
+  EXPECT_EQ(room, 15u);  // each name needs two records
   ASSERT_EQ(card.loader().make_directory("d"), -ENOSPC);
   EXPECT_EQ(card.complaints(), "");
   EXPECT_TRUE(card.read("old") == old);
-  // What is free in front of a file serves it, too.
+  // Free clusters before a file can be used for it, too.
   ASSERT_EQ(card.loader().remove("old"), 0);
   EXPECT_EQ(card.write("filler0", sample(1'500'000, 4), -1), 0);
 }
 
-// The allocation table is changed in pieces, and most cards have many of them.
-TEST(FatSpace, FilesReachAcrossPiecesOfTheTable) {
+// The allocation table is changed in pieces, and a large file has entries in several of them.
+TEST(FatSpace, LargeFilesSpanSeveralPartsOfTheTable) {
   FatCard card{"-F 32 -s 1", 20'000};
   const std::string old = sample(5'000'000, 1), changed = sample(4'000'000, 2);
   for (const std::string &contents : {old, changed}) {
@@ -361,7 +362,7 @@ TEST(FatSpace, NothingIsAppendedToAFileWithoutItsClusters) {
   ASSERT_EQ(card.write("SHORT.TXT", sample(600, 1)), 0);
   u8 *entry = card.volume();
   while (memcmp(entry, "SHORT   TXT", 11)) entry += 32;
-  entry[29] = 0x20;  // 8 KiB and more
+  entry[29] = 0x20;  // the size is now more than 8 KiB
   card.restore(std::vector<u8>{card.disk.data});
   const std::vector<u8> before = card.disk.data;
   EXPECT_EQ(card.write("short.txt", sample(3000, 2), -1), -EIO);
@@ -369,16 +370,16 @@ TEST(FatSpace, NothingIsAppendedToAFileWithoutItsClusters) {
   EXPECT_EQ(card.read("short.txt"), "error " + std::to_string(-EBADMSG));
 }
 
-// Zero ends the chains of some tools: readers get what is there. Where such a chain or another damaged one leads nobody
-// knows, so the file can't grow, but it can be replaced and deleted.
-TEST(FatSpace, DamagedChainsCostNoOtherFile) {
+// Some tools end the chain of a file's clusters with 0. Such files can be read. If a chain ends with 0 or is damaged,
+// its real end is unknown: the file can't grow, but it can be replaced and deleted.
+TEST(FatSpace, DamagedClusterChainsAffectNoOtherFile) {
   FatCard card{"-F 32 -s 1", 2000};
   const std::string contents = sample(1300, 1);
   for (const char *name : {"file", "neighbour"}) ASSERT_EQ(card.write(name, contents), 0);
   const std::vector<u8> sound = card.disk.data;
   const struct {
     u32 cluster, next;
-  } damages[] = {{2, 0}, {5, 0}, {4, 0}, {4, 3}, {3, 1999}};  // the root directory, and the file from 3 to 5
+  } damages[] = {{2, 0}, {5, 0}, {4, 0}, {4, 3}, {3, 1999}};  // 2 is the root directory, 3 to 5 are the file
   for (auto [cluster, next] : damages) {
     SCOPED_TRACE(std::to_string(cluster) + " to " + std::to_string(next));
     card.restore(sound);
@@ -402,8 +403,9 @@ TEST(FatSpace, DamagedChainsCostNoOtherFile) {
   }
 }
 
-// A directory may lead back to itself, or to nothing: then its files are not lost yet.
-TEST(FatSpace, DamagedDirectoriesEndAndAreKept) {
+// A directory's chain of clusters may be a loop, or end with 0. Searches must end, and files in the directory must not
+// be lost.
+TEST(FatSpace, SearchesInDamagedDirectoriesEnd) {
   FatCard card{"-F 32 -s 1", 2000};
   ASSERT_EQ(card.loader().make_directory("DIR"), 0);  // cluster 3
   ASSERT_EQ(card.write("DIR/FILE.TXT", "x"), 0);
@@ -415,8 +417,9 @@ TEST(FatSpace, DamagedDirectoriesEndAndAreKept) {
   EXPECT_EQ(card.read("missing"), "error " + std::to_string(-ENOENT));
 }
 
-// A directory shows nothing of what lay there before it grew, nor does it lose what couldn't be read.
-TEST(FatSpace, FailedTransfersCostNoEntries) {
+// When a transfer fails, a growing directory must not show old contents of its new cluster, nor lose entries that
+// couldn't be read.
+TEST(FatSpace, FailedTransfersLoseNoDirectoryEntries) {
   FatCard card{"-F 32 -s 1", 2000};
   std::string ghosts;
   while (ghosts.size() < 300'000) ghosts += "GHOST   TXT " + std::string(20, 0);
@@ -453,14 +456,14 @@ TEST(FatSpace, FailedTransfersCostNoEntries) {
   }
 }
 
-// Bytes of the structures are changed at random. Whatever then happens must end, with all memory accesses in bounds,
-// and reading must not write.
+// Changes random bytes of the structures. All operations must then end, without memory accesses out of bounds, and
+// reading must not write.
 TEST_P(SmallFatKinds, DamagedVolumesAreSurvived) {
   FatCard card{GetParam().options, GetParam().blocks};
   for (const char *directory : {"a", "a/b"}) ASSERT_EQ(card.loader().make_directory(directory), 0);
   for (int i = 0; i < 12; ++i) ASSERT_EQ(card.write("a/b/some longer name " + std::to_string(i), sample(700, i)), 0);
   const std::vector<u8> sound = card.disk.data;
-  std::vector<size_t> used;  // places worth changing
+  std::vector<size_t> used;  // offsets that are worth changing
   for (size_t i = 0; i < sound.size(); ++i) {
     if (sound[i] && sound[i] != 0xa5 && (i < 9 * 512 || (i * 2654435761u >> 16) % 64 == 0)) used.push_back(i);
   }

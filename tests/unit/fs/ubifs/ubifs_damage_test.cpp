@@ -1,5 +1,5 @@
-// Volumes whose structures were changed by chance or with intent: mostly with the right checksum, which anybody can
-// compute. Nothing may crash, run on for ever or write.
+// Tests volumes with damaged or forged structures, most of which have a correct checksum. Nothing may crash, loop
+// forever or write.
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
@@ -21,12 +21,12 @@
 namespace tarn {
 namespace {
 
-constexpr u64 kMostRead = 8;  // times the whole memory, for all that is done with it
+constexpr u64 kMostRead = 8;  // in multiples of the flash's size, for each call of use()
 
-// A structure with its checksum.
+// A structure that has a checksum.
 struct Target {
   size_t at, size;
-  bool is_lpt;  // of the tree of eraseblock properties
+  bool is_lpt;  // part of the tree of eraseblock properties
 };
 
 class Victim {
@@ -44,7 +44,7 @@ class Victim {
       u8 *node = &volume_->flash.data[target.at];
       size_t header = target.is_lpt ? 2 : 8;
       for (int changes = 1 + int(random() % 3); changes--;) {
-        // What counts is mostly at the start, and small or extreme numbers do the most harm.
+        // Important fields are mostly at the start, and small or extreme values cause the most trouble.
         size_t range = std::min(target.size - header, size_t(random() % 2 ? 64 : 400));
         const u8 values[] = {0, 1, 0x7f, 0x80, 0xff, u8(random())};
         node[header + random() % range] = values[random() % 6];
@@ -55,13 +55,13 @@ class Victim {
 
   void restore() { volume_->flash.data = sound_; }
 
-  // Every number in turn takes the values that do the most harm.
+  // Replaces every number in turn by the values that cause the most trouble.
   template <class Use>
   void distrust_each_number(Use use) {
-    constexpr size_t kCounts = 168;  // bytes of a node; behind them lies what a file holds, or nothing
+    constexpr size_t kDamagedBytes = 168;  // how much of a node is changed; the rest is file data or unused
     for (const Target &target : std::views::join(kinds_)) {
       u8 *node = &volume_->flash.data[target.at];
-      for (size_t at = target.is_lpt ? 2 : 8; at + 2 <= std::min(target.size, kCounts); at += 2) {
+      for (size_t at = target.is_lpt ? 2 : 8; at + 2 <= std::min(target.size, kDamagedBytes); at += 2) {
         const u16 sound = u16(node[at] | node[at + 1] << 8);
         for (u16 value : {u16{0}, u16(sound + 1), u16{0x7ff8}, u16{0xffff}}) {
           if (value == sound) continue;
@@ -88,7 +88,7 @@ class Victim {
     }
   }
 
-  // Of each type as many as of any other are hit.
+  // Groups the nodes by type, so that each type is damaged equally often.
   void find_nodes() {
     std::map<int, std::vector<Target>> types;
     for (size_t at = 0; at + sizeof(ubifs_ch) <= sound_.size(); at += 8) {
@@ -99,7 +99,7 @@ class Victim {
     for (auto &[type, nodes] : types) kinds_.push_back(nodes);
   }
 
-  // Those that the mount has read.
+  // Adds the nodes of the tree of eraseblock properties that mounting has read.
   void find_lpt_nodes() {
     ASSERT_TRUE(volume_->mount()) << console_output;
     const ubifs_info *c = ubifs_mounted();
@@ -158,9 +158,9 @@ void damage_again_and_again(UbifsVolume *volume, const std::vector<std::string> 
   EXPECT_TRUE(volume->mount()) << console_output;
 }
 
-const char *kTimes = getenv("DAMAGES");
+const char *kTimes = getenv("DAMAGES");  // how often to damage each volume, for longer runs
 
-TEST(UbifsDamage, VolumesOfTheTools) {
+TEST(UbifsDamage, DamagedImagesOfMkfsAreHandledSafely) {
   Files files{{"kept/1", sample(60'000, 1)}, {"kept/2", std::string(150'000, 'x')}, {"@link", "kept/2"}};
   for (int i = 0; i < 60; i++) files["work/same" + std::to_string(i)] = "x";
   for (const char *options : {"-x zlib -f 8", "-x lzo -k test -f 4"}) {
@@ -174,7 +174,7 @@ void seal(Node *node) {
   node->ch.crc = ubifs_node_crc(node, sizeof *node);
 }
 
-// A node by itself, at the end of what an eraseblock holds.
+// Adds a node after the last data in an eraseblock.
 template <class Node>
 void add_node(UbifsVolume *volume, int lnum, u8 type, Node node) {
   u8 *leb = volume->leb(lnum), *end = leb + volume->leb_size();
@@ -184,7 +184,8 @@ void add_node(UbifsVolume *volume, int lnum, u8 type, Node node) {
   memcpy(leb + align_up(size_t(end - leb), volume->flash.mtd.writesize), &node, sizeof node);
 }
 
-// The power went while the master node was written, and there is a journal: all files are in it, and one is truncated.
+// Leaves the volume as after a power cut while the master node was written. All files are in the journal, which also
+// truncates one of them.
 void leave_as_after_power_cut(UbifsVolume *volume, const char *truncated) {
   ASSERT_TRUE(volume->mount()) << console_output;
   ubifs_info *c = ubifs_mounted();
@@ -197,12 +198,12 @@ void leave_as_after_power_cut(UbifsVolume *volume, const char *truncated) {
   };
   add_node(volume, c->orph_first, UBIFS_ORPH_NODE, Orphan{.inum = 10'000});
   auto *master = reinterpret_cast<ubifs_mst_node *>(volume->leb(UBIFS_MST_LNUM));
-  master->flags = 0;  // there are orphans
+  master->flags = 0;  // without UBIFS_MST_NO_ORPHS: there are orphans
   seal(master);
   std::fill_n(volume->leb(UBIFS_MST_LNUM + 1), volume->leb_size(), 0xff);
 }
 
-// Chance rarely hits a whole number.
+// Random changes rarely replace a whole number. This test replaces every number in turn.
 TEST(UbifsDamage, NoNumberIsTrusted) {
   const std::string text = sample(9000, 1);
   UbifsVolume volume{{{"kept/1", text}, {"@link", "kept/1"}, {"other", "x"}},
@@ -213,7 +214,7 @@ TEST(UbifsDamage, NoNumberIsTrusted) {
   victim.distrust_each_number([&] { use(&volume, {"kept/1", "link"}); });
 }
 
-TEST(UbifsDamage, JournalsOfLinux) {
+TEST(UbifsDamage, DamagedJournalsOfLinuxAreHandledSafely) {
   const std::string folder = build_folder + "/linux/killed_flash/";
   if (!std::filesystem::exists(folder)) GTEST_SKIP() << "needs tests/linux/make_killed_flash";
   for (const char *name : {"nand1.img", "nand2.img", "nand3.img", "nand4.img"}) {

@@ -1,4 +1,4 @@
-// What the journal does to the index and to the properties of eraseblocks, in memory.
+// Tests the changes that the journal makes to the index and to the properties of eraseblocks, in memory.
 #include <map>
 #include <random>
 
@@ -14,8 +14,8 @@
 namespace tarn {
 namespace {
 
-// Changes as a journal brings them, next to an ordinary map.
-TEST(UbifsIndex, HoldsWhatAMapHolds) {
+// Makes random changes, like those of a journal, to the index and to an ordinary map.
+TEST(UbifsIndex, MatchesAnOrdinaryMap) {
   for (const char *fanout : {"-f 3", "-f 8"}) {
     SCOPED_TRACE(fanout);
     UbifsVolume volume{{{"file", sample(100'000, 1)}}, {.mkfs_options = fanout}};
@@ -64,7 +64,7 @@ TEST(UbifsIndex, HoldsWhatAMapHolds) {
     EXPECT_EQ(ubifs_tnc_next(c, &at), -ENOENT);
     EXPECT_TRUE(volume.read("file") == sample(100'000, 1));
 
-    // The last branch leaves an empty index, which can grow again.
+    // When its last branch is removed, the index is empty, and can grow again.
     ASSERT_EQ(ubifs_tnc_remove_range(c, {0, 0, 0}, {~0u, 7, ~0u}), 0);
     EXPECT_EQ(ubifs_lookup_level0(c, {1, 0, 0}, &at), 0);
     ASSERT_EQ(ubifs_tnc_add(c, {1, 0, 0}, c->main_first, 0, 200), 0);
@@ -98,7 +98,7 @@ TEST(UbifsIndex, EraseblocksWithMostSpaceComeFirst) {
     ubifs_change_lp(c, lprops, int(random() % 20) * 2048, LPROPS_NC, LPROPS_NC);
     expect_order();
   }
-  EXPECT_LT(heap.cnt, LPT_HEAP_SZ) << "full ones are of no use";
+  EXPECT_LT(heap.cnt, LPT_HEAP_SZ) << "full eraseblocks must leave the heap";
   s64 dirty = c->lst.total_dirty;
   ubifs_change_lp(c, heap.arr[0], LPROPS_NC, 1, LPROPS_NC);
   EXPECT_EQ(c->lst.total_dirty, dirty + 8);

@@ -1,5 +1,5 @@
-// Flash on which Linux was writing when its power went (tests/linux/make_killed_flash). The loader must see the same
-// files as Linux at its next start.
+// Tests flash memories that Linux was writing to when its power failed, made by tests/linux/make_killed_flash. The
+// loader must see the same files as Linux after its next start.
 #include <filesystem>
 #include <fstream>
 #include <set>
@@ -19,7 +19,7 @@
 namespace tarn {
 namespace {
 
-// Without the endings of their files.
+// Returns the paths of the images, without their extensions.
 std::vector<std::string> images() {
   std::vector<std::string> names;
   for (const char *flash : {"nand", "nor"}) {
@@ -48,7 +48,7 @@ std::string md5(const std::string &data) {
   return text;
 }
 
-// What the listing of a directory shows, without the directories in it.
+// Returns the names in a directory listing, without those of subdirectories.
 Names listed_files(const std::string &listing) {
   Names names;
   std::istringstream lines{listing};
@@ -58,7 +58,7 @@ Names listed_files(const std::string &listing) {
   return names;
 }
 
-// Those that Linux found.
+// Reads the files that Linux found.
 Files read_all(UbifsVolume *volume, const std::string &name) {
   Files files;
   std::ifstream listing{name + ".md5"};
@@ -86,7 +86,8 @@ TEST(UbifsKilledLinux, TheLoaderReadsWhatLinuxFindsAtItsNextStart) {
   }
 }
 
-// Where the next reference to an eraseblock of the journal would go; null where Linux itself was writing to the log.
+// Returns where the log's next reference to an eraseblock of the journal would be written. Returns null if there is no
+// such position, for example because Linux was writing to the log itself.
 u8 *end_of_log(UbifsVolume *volume) {
   const ubifs_info *c = ubifs_mounted();
   const ubi_volume *ubi_volume = ubi_find_volume("boot");
@@ -124,7 +125,7 @@ TEST(UbifsKilledLinux, AnotherWriteThatIsCutShortChangesNothing) {
   EXPECT_GT(torn, 0);
 }
 
-// The power can fail between the data and the inode that says how long the file is now.
+// The power can fail after new data was written, but before the inode with the file's new size.
 TEST(UbifsKilledLinux, FilesAreAsLongAsTheirDataInTheJournal) {
   if (images().empty()) GTEST_SKIP() << "needs tests/linux/make_killed_flash";
   int restored = 0;
@@ -136,7 +137,7 @@ TEST(UbifsKilledLinux, FilesAreAsLongAsTheirDataInTheJournal) {
       auto *ino = reinterpret_cast<ubifs_ino_node *>(&volume.flash.data[at]);
       bool is_long_file = ino->ch.magic == UBIFS_NODE_MAGIC && ino->ch.node_type == UBIFS_INO_NODE &&
                           ino->ch.len == sizeof *ino && ino->size > 4096 &&
-                          ino->ch.crc == ubifs_node_crc(ino, sizeof *ino);  // torn ones stay so
+                          ino->ch.crc == ubifs_node_crc(ino, sizeof *ino);  // incomplete ones stay invalid
       if (!is_long_file) continue;
       ino->size = 4096;
       ino->ch.crc = ubifs_node_crc(ino, sizeof *ino);

@@ -1,4 +1,4 @@
-// UBIFS volumes as mkfs.ubifs makes them.
+// Tests UBIFS volumes made by mkfs.ubifs.
 #include "fs/ubifs/ubifs.h"
 
 #include <functional>
@@ -13,7 +13,7 @@ namespace {
 
 using Shape = UbifsVolume::Shape;
 
-// Compresses somewhat, so that blocks of all kinds occur.
+// Only a part of the data can be compressed, so that compressed and uncompressed blocks occur.
 std::string mixed(size_t size, unsigned seed) {
   std::string text = sample(size, seed);
   for (size_t i = 0; i < size; i++) {
@@ -32,7 +32,7 @@ Files tree() {
   return files;
 }
 
-// Names whose first four bytes agree collide with the second hash.
+// The hash function of "-k test" only uses the first four bytes of a name, so that many names collide.
 TEST(Ubifs, FilesOfTheToolsImagesAreReadByteForByte) {
   const FakeFlash::Geometry nor{.type = MTD_NORFLASH, .block = 65536, .page = 1, .blocks = 96};
   for (const Shape &shape : {
@@ -124,8 +124,9 @@ TEST(Ubifs, VolumeNamesAndSecondMounts) {
   EXPECT_NE(message_of([] { (void)cmd_ubifs_mount("ubi4294967296_0"); }).find("errno=-22"), std::string::npos);
 }
 
-// File data is normally not checked again, but here the checksum must tell.
-TEST(Ubifs, WhatTheMemoryCannotCorrectIsNeverReadAsGood) {
+// The checksums of file data are normally not verified, but they must be if the flash memory reports an uncorrectable
+// error.
+TEST(Ubifs, UncorrectableDataIsNeverReturnedAsGood) {
   const std::string text = sample(50'000, 1);
   UbifsVolume volume{{{"file", text}}, {.mkfs_options = "-x none"}};
   ASSERT_TRUE(volume.mount()) << console_output;
@@ -133,13 +134,13 @@ TEST(Ubifs, WhatTheMemoryCannotCorrectIsNeverReadAsGood) {
                            text.begin() + 20'500, [](u8 a, char b) { return a == u8(b); });
   ASSERT_NE(found, volume.flash.data.end());
   volume.flash.unreadable_pages.insert(align_down(u64(found - volume.flash.data.begin()), 2048));
-  EXPECT_TRUE(volume.read("file") == text) << "the error was in a spare byte";
+  EXPECT_TRUE(volume.read("file") == text) << "the error didn't affect the data";
   *found ^= 1;
   EXPECT_TRUE(volume.read("file") == "(unreadable)");
   EXPECT_NE(console_output.find("cannot read page 5 of inode"), std::string::npos) << console_output;
 }
 
-TEST(Ubifs, AListingThatIsCutShortHasFailed) {
+TEST(Ubifs, AnIncompleteListingIsAnError) {
   UbifsVolume volume{{{"file", "x"}}, {}};
   ASSERT_TRUE(volume.mount()) << console_output;
   EXPECT_EQ(UbifsFileSystem{}.list("/"), 0);
@@ -148,7 +149,7 @@ TEST(Ubifs, AListingThatIsCutShortHasFailed) {
   EXPECT_NE(UbifsFileSystem{}.list("/"), 0);
 }
 
-// However much lies on the volume: what is read is the last commit, and the journal since.
+// Mounting only reads the last commit and the journal after it, however much data is on the volume.
 TEST(Ubifs, MountingReadsTheJournalOnly) {
   u64 read[2];
   for (int i : {0, 1}) {

@@ -74,7 +74,7 @@ int UbifsVolume::header_size() const {
 }
 
 u8 *UbifsVolume::leb(int lnum) {
-  constexpr int kLayoutBlocks = 2;  // ubinize puts them first
+  constexpr int kLayoutBlocks = 2;  // ubinize writes the layout volume first
   return &flash.data[size_t(kLayoutBlocks + lnum) * flash.mtd.erasesize + size_t(header_size())];
 }
 

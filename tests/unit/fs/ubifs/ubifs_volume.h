@@ -1,4 +1,5 @@
-// A flash memory with one UBIFS volume that ordinary tools have made. The loader only reads: a write fails the test.
+// A flash memory with one UBIFS volume, which the usual host tools have made. The loader only reads UBIFS: a test fails
+// if it writes.
 #pragma once
 
 #include "fake_flash.h"
@@ -12,14 +13,14 @@ class UbifsVolume {
     FakeFlash::Geometry flash{};
     std::string mkfs_options;  // besides those for the geometry
   };
-  // Paths that begin with "@" stand for symbolic links, whose text is the content.
+  // Paths that begin with "@" create symbolic links to the path in their contents.
   UbifsVolume(const Files &files, Shape shape);
-  // A memory as somebody else has left it, with a volume 0.
+  // Loads an image of a whole flash memory, which must have a volume 0.
   UbifsVolume(const std::string &image, FakeFlash::Geometry geometry);
   ~UbifsVolume();
 
-  bool mount();  // anew
-  // "(none)" without the file, "(unreadable)" after an error.
+  bool mount();  // unmounts the volume first if necessary
+  // Returns "(none)" if the file doesn't exist, and "(unreadable)" after an error.
   std::string read(const std::string &path, loff_t offset = 0, loff_t size = 0);
   std::string list(const std::string &path);
   // The bytes of a logical eraseblock, for tests that damage them.

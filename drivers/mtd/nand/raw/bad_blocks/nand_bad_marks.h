@@ -9,7 +9,7 @@ struct MarkedPages {
   loff_t first;
   int count;
 };
-// In the block that begins at `block`; `options` tell whether two pages are marked.
+// Returns the pages of the block at offset `block` that contain its marks. `options` specifies whether there are two.
 MarkedPages marked_pages(const nand_chip *chip, u32 options, loff_t block);
 
 }  // namespace tarn

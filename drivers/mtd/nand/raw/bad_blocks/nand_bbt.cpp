@@ -1,4 +1,4 @@
-// The table of bad blocks in memory, and when its copies on the flash are read, made or renewed.
+// The table of bad blocks in memory, and when its copies on the flash are read, created or updated.
 #include "drivers/mtd/nand/raw/bad_blocks/nand_bbt.h"
 
 #include <algorithm>
@@ -71,7 +71,7 @@ void verify_bbt_descr(const nand_chip *chip, const nand_bbt_descr *descr) {
   bug_on(StoredTable{const_cast<nand_chip *>(chip), const_cast<nand_bbt_descr *>(descr)}.size() > chip->mtd.erasesize);
 }
 
-// Which blocks their maker has marked. `die` -1: on all.
+// Builds the table from the marks that the maker has put on bad blocks. `die` -1: for all dies.
 int create_bbt(nand_chip *chip, int die) {
   mtd_info *mtd = &chip->mtd;
   const nand_bbt_descr &mark = *chip->badblock_pattern;
@@ -112,7 +112,7 @@ Plan make_plan(const nand_chip *chip, int slot) {
   return difference > 0 ? Plan{.read = main, .write_mirror = true} : Plan{.read = mirror, .write_main = true};
 }
 
-// Brings table and copies together for one die, or for all with `die` -1.
+// Loads or creates the table for one die (-1: for all), and writes copies that are missing or old.
 int check_create(nand_chip *chip, int die) {
   const bool all_found = chip->bbt_state == BbtState::COMPLETE;
   const int slot = std::max(die, 0);
@@ -141,10 +141,10 @@ int check_create(nand_chip *chip, int die) {
       }
       bool unversioned_mirror =
           mirror && plan.read == main && !plan.write_mirror && !(main->options & NAND_BBT_OPT_VERSION);
-      // It only adds what the other one doesn't know.
+      // The mirror only adds bad blocks that are missing in the main copy, so errors don't matter.
       if (unversioned_mirror) (void)StoredTable{chip, mirror}.read(die);
       if (error == -EUCLEAN) plan.write_main = plan.write_mirror = true;
-      if (!all_found) plan.write_main = plan.write_mirror = false;  // the other copy may be the newer one
+      if (!all_found) plan.write_main = plan.write_mirror = false;  // a copy that couldn't be read may be newer
       main->version[slot] = plan.read->version[slot];
     }
     if (mirror) mirror->version[slot] = main->version[slot];
@@ -169,7 +169,7 @@ int tables_of(const nand_chip *chip, const nand_bbt_descr *descr) {
   return descr->options & NAND_BBT_OPT_PER_CHIP ? chip->numchips : 1;
 }
 
-// Those that hold a copy, or may get one.
+// Visits the blocks that contain a copy, or may get one.
 template <class Visit>
 void visit_blocks_of_table(nand_chip *chip, nand_bbt_descr *descr, int slot, Visit visit) {
   const StoredTable table{chip, descr};
@@ -189,13 +189,14 @@ void keep_blocks_for_table(nand_chip *chip, nand_bbt_descr *descr) {
       if (entry_of(chip, block) != BBT_ENTRY_RESERVED) changed = block;
       mark_entry(chip, block, BBT_ENTRY_RESERVED);
     });
-    // Should the chip refuse, the blocks are reserved in memory all the same.
+    // Errors don't matter: in memory, the blocks are reserved anyway.
     if (changed >= 0 && descr->reserved_block_code)
       (void)nand_update_bbt(&chip->mtd, loff_t(changed) << chip->bbt_erase_shift);
   }
 }
 
-// At the start some copies could not be read. What the marks or an older copy gave is dropped when they can be now.
+// Builds the table again, because some copies on the flash couldn't be read at the start. Keeps the old table if this
+// fails.
 int reload_stored_tables(mtd_info *mtd) {
   nand_chip *chip = mtd_to_nand(mtd);
   const auto former_stats = mtd->ecc_stats;
@@ -269,7 +270,8 @@ int nand_markbad_bbt(mtd_info *mtd, loff_t offs) {
   mark_entry(chip, block_at(chip, offs), BBT_ENTRY_WORN);
   if (!(chip->bbt_options & NAND_BBT_OPT_ON_FLASH)) return 0;
   if (chip->bbt_state != BbtState::UNREAD) return nand_update_bbt(mtd, offs);
-  // On a chip where it can never be read the marks count at every start, and work must go on.
+  // If the table can never be read, the blocks' own marks are used at every start. So this is only an error if there
+  // are no marks.
   log_err(UCLASS_MTD, "nand_bbt: the table on the flash can't be read, block at %#llx has only its mark\n", offs);
   return chip->bbt_options & NAND_BBT_OPT_NO_OOB_BBM ? -EIO : 0;
 }
@@ -281,7 +283,7 @@ int nand_update_bbt(mtd_info *mtd, loff_t offs) {
   const int die = main->options & NAND_BBT_OPT_PER_CHIP ? int(offs >> chip->chip_shift) : -1;
   for (nand_bbt_descr *descr : {main, mirror})
     if (descr) descr->version[std::max(die, 0)]++;
-  // When one copy can't be written, the other is all the more important.
+  // If one copy can't be written, the other is written anyway.
   int error = main->options & NAND_BBT_OPT_WRITE ? StoredTable{chip, main}.write(die, mirror) : 0;
   if (!mirror || !(mirror->options & NAND_BBT_OPT_WRITE)) return error;
   int mirror_error = StoredTable{chip, mirror}.write(die, main);

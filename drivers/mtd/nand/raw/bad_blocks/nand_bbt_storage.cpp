@@ -13,7 +13,7 @@
 namespace tarn {
 namespace {
 
-// A good block is stored with all bits set, others with some or all of them cleared.
+// Returns the bits to clear in a block's stored entry. Good blocks have all bits set.
 u8 cleared_bits(u8 entry, u32 bits) {
   u8 all = u8((1u << bits) - 1);
   switch (entry) {
@@ -37,8 +37,8 @@ int StoredTable::candidate(int die, int n) const {
   return descr_->options & NAND_BBT_OPT_FROM_END ? blocks.first + blocks.count - 1 - n : blocks.first + n;
 }
 
-// Whether the table's pattern stands there. Bits that can't be corrected don't matter: what is no table is not taken
-// for one. But a page that did not come at all may hold one.
+// Checks whether the page contains the table's pattern. Uncorrectable bits don't matter, since other data won't match
+// the pattern. But a page that can't be read at all may contain a table, so this sets `unreadable_`.
 bool StoredTable::read_mark(int page, u8 *buffer, u8 *version) {
   mtd_info *mtd = &chip_->mtd;
   loff_t offset = loff_t(page) << chip_->page_shift;
@@ -62,7 +62,7 @@ void StoredTable::find_on_die(int die, u8 *buffer) {
   int &page = descr_->pages[die];
   u8 &version = descr_->version[die];
   if (descr_->options & NAND_BBT_OPT_ABS_PAGE) {
-    if (has_version()) (void)read_mark(page, buffer, &version);  // it lies here, with a mark or without
+    if (has_version()) (void)read_mark(page, buffer, &version);  // the table is always here, even without a mark
     return;
   }
   page = -1;
@@ -71,7 +71,7 @@ void StoredTable::find_on_die(int die, u8 *buffer) {
     int tried = first_page(candidate(die, i));
     u8 its_version;
     if (!read_mark(tried, buffer, &its_version)) continue;
-    // A block that could no longer be erased keeps an old copy for ever.
+    // Use the newest copy, because a block that can no longer be erased keeps its old one.
     if (page != -1 && s8(its_version - version) <= 0) continue;
     page = tried;
     version = its_version;
@@ -137,7 +137,7 @@ void StoredTable::put_entries(u8 *table, DieBlocks blocks) const {
   }
 }
 
-// `buffer` has room for a block with its spare areas.
+// `buffer` must be large enough for a block with its spare areas.
 int StoredTable::store(int page, int die, u8 *buffer) const {
   mtd_info *mtd = &chip_->mtd;
   const DieBlocks blocks = range(die);
@@ -178,7 +178,7 @@ int StoredTable::store(int page, int die, u8 *buffer) const {
 
 int StoredTable::write(int die, const nand_bbt_descr *other) {
   const mtd_info &mtd = chip_->mtd;
-  if (is_protected(std::max(die, 0))) return -EROFS;  // which would make every block look worn
+  if (is_protected(std::max(die, 0))) return -EROFS;  // otherwise, every block would seem to be worn
   auto buffer = HeapPtr<u8>::zeroed(mtd.erasesize + (mtd.erasesize >> chip_->page_shift) * mtd.oobsize);
   if (!buffer) return -ENOMEM;
   int &page = descr_->pages[std::max(die, 0)];
@@ -186,7 +186,7 @@ int StoredTable::write(int die, const nand_bbt_descr *other) {
     int error = store(page, die, buffer.get());
     if (!error) return 0;
     if (error != -EIO || descr_->options & NAND_BBT_OPT_ABS_PAGE) return error;
-    // Several blocks are kept for the table because some of them wear out.
+    // The block is worn, so try the next one that is reserved for the table.
     mark_entry(chip_, block_of_page(page), BBT_ENTRY_WORN);
   }
   log_err(UCLASS_MTD, "No space left to write bad block table\n");

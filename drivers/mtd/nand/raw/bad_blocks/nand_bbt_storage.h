@@ -1,4 +1,4 @@
-// A copy of the table of bad blocks on the flash. Linux finds, reads and writes the same ones.
+// A copy of the table of bad blocks on the flash. Linux uses the same copies.
 #pragma once
 
 #include <algorithm>
@@ -11,7 +11,7 @@ struct DieBlocks {
   int first, count;
 };
 
-inline DieBlocks blocks_of_die(const nand_chip *chip, int die) {  // -1: of all
+inline DieBlocks blocks_of_die(const nand_chip *chip, int die) {  // -1: of all dies
   int per_die = int(chip->chipsize >> chip->bbt_erase_shift);
   return die < 0 ? DieBlocks{0, per_die * chip->numchips} : DieBlocks{die * per_die, per_die};
 }
@@ -23,15 +23,16 @@ class StoredTable {
  public:
   StoredTable(nand_chip *chip, nand_bbt_descr *descr) : chip_{chip}, descr_{descr} {}
 
-  u32 size() const;  // with the marks that lie in the data
+  u32 size() const;  // including pattern and version if they are in the data
   // The n-th block that may hold the table.
   int candidate(int die, int n) const;
   int block_of_page(int page) const { return page >> (chip_->bbt_erase_shift - chip_->page_shift); }
 
-  [[nodiscard]] bool find();  // on every die; false: where a copy may be, a page did not come
+  [[nodiscard]] bool find();  // on every die; false if a page that may contain a copy can't be read
   // -EBADMSG: the copy is lost; -EUCLEAN: it was read, and should be written again.
   [[nodiscard]] int read(int die);
-  // Into the block where it was, or another one; `other` is the copy whose block must not be taken.
+  // Writes the table to its old block, or to another one if that isn't usable. `other` is the copy whose block must not
+  // be used.
   [[nodiscard]] int write(int die, const nand_bbt_descr *other);
 
  private:

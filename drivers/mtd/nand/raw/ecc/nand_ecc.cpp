@@ -1,4 +1,4 @@
-// Whether an ECC engine suits a chip, and the test for erased flash that has lost bits.
+// Checks whether an ECC engine suits a chip, and recognises erased flash in which some bits have flipped.
 #include "drivers/mtd/nand/raw/ecc/nand_ecc.h"
 
 #include <algorithm>

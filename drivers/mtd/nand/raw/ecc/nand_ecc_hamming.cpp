@@ -1,6 +1,6 @@
-// The Hamming code that drivers and controllers have always used for small corrections: it finds one wrong bit in 256
-// bytes. The parities of the byte's number and of the bit's number stand there as they are and inverted, so that a
-// single wrong bit changes exactly one of each pair.
+// The usual Hamming code for NAND flash. It corrects one wrong bit in 256 bytes. For each bit of a position, it
+// contains two parities: one of the data bits whose position has this bit set, and one of those whose position has it
+// clear. So a single wrong data bit changes exactly one parity of each pair.
 #include <array>
 #include <bit>
 
@@ -24,14 +24,14 @@ constexpr std::array<u8, kStep> nand_ecc_precalc_table = [] {
   return table;
 }();
 
-// The bits of `odd` on the odd places, those of `even` on the even ones.
+// Puts the bits of `odd` into the odd positions, and those of `even` into the even ones.
 constexpr u8 interleave(uint odd, uint even) {
   u8 result = 0;
   for (int bit = 0; bit < 4; bit++) result |= u8((odd >> bit & 1) << (2 * bit + 1) | (even >> bit & 1) << (2 * bit));
   return result;
 }
 
-// The inverse: every second bit, from bit 1.
+// Extracts the bits in the odd positions.
 constexpr uint odd_bits(u8 pairs) { return (pairs >> 1 & 1) | (pairs >> 2 & 2) | (pairs >> 3 & 4) | (pairs >> 4 & 8); }
 
 constexpr bool one_of_each_pair(u8 pairs, u8 mask) { return ((pairs ^ pairs >> 1) & mask) == mask; }
@@ -61,7 +61,7 @@ int nand_correct_data(mtd_info *, u8 *dat, u8 *read_ecc, u8 *calc_ecc) {
     dat[odd_bits(high) << 4 | odd_bits(low)] ^= u8(1 << (odd_bits(columns) >> 1));
     return 1;
   }
-  // A single difference lies in the stored code itself.
+  // If only one bit differs, the stored code is wrong, not the data.
   return std::popcount(uint(high << 16 | low << 8 | columns)) == 1 ? 1 : -EBADMSG;
 }
 

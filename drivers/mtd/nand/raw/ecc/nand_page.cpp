@@ -1,4 +1,4 @@
-// Pages with their ECC bytes behind the data, for each way in which a controller computes these.
+// Reads and writes pages whose ECC bytes are after the data, for each way in which a controller calculates them.
 #include "drivers/mtd/nand/raw/ecc/nand_page.h"
 
 #include <algorithm>
@@ -22,7 +22,8 @@ void place_ecc(nand_chip *chip) {
 u8 *calculated(nand_chip *chip, int step) { return chip->buffers->ecccalc + step * chip->ecc.bytes; }
 u8 *stored(nand_chip *chip, int step) { return chip->buffers->ecccode + step * chip->ecc.bytes; }
 
-// Steps whose ECC could not be calculated count as lost: what is in the buffer has not been checked.
+// The ECC steps of a page that was read. Steps whose ECC couldn't be calculated count as uncorrectable, since their
+// data hasn't been checked.
 class Steps {
  public:
   Steps(nand_chip *chip, u8 *page) : chip_{chip}, page_{page} {}
@@ -175,7 +176,8 @@ int nand_write_subpage_hwecc(nand_chip *chip, u32 offset, u32 data_len, const u8
     bool wanted = step >= first && step < end;
     ecc.hwctl(&chip->mtd, NAND_ECC_WRITE);
     write_data(chip, data, ecc.size);
-    // The engine wants to be asked also for what is left as it was.
+    // Steps outside the range are sent as 0xff, which leaves them unchanged. calculate() is called for them, too,
+    // because it ends what hwctl() has started.
     int error = ecc.calculate(&chip->mtd, data, calculated(chip, step));
     if (error < 0) return error;
     if (!wanted) memset(calculated(chip, step), 0xff, ecc.bytes);

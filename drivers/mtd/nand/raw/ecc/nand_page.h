@@ -1,5 +1,5 @@
-// How whole pages, parts of them and their spare areas move between memory and chip. nand_scan_tail picks the functions
-// that suit the ECC.
+// Functions that read and write whole pages, parts of pages, and spare areas. nand_scan_tail() chooses those that suit
+// the ECC.
 #pragma once
 
 #include "drivers/mtd/nand/raw/nand_chip.h"
@@ -23,7 +23,7 @@ namespace tarn {
 [[nodiscard]] int nand_read_oob_std(nand_chip *chip, int page);
 [[nodiscard]] int nand_write_oob_std(nand_chip *chip, int page);
 
-// With the ECC bytes of each step right behind its data.
+// For pages in which the ECC bytes of each step directly follow its data.
 [[nodiscard]] int nand_read_page_raw_syndrome(nand_chip *chip, u8 *buf, int oob_required, int page);
 [[nodiscard]] int nand_write_page_raw_syndrome(nand_chip *chip, const u8 *buf, int oob_required, int page);
 [[nodiscard]] int nand_read_page_syndrome(nand_chip *chip, u8 *buf, int oob_required, int page);
@@ -31,12 +31,13 @@ namespace tarn {
 [[nodiscard]] int nand_read_oob_syndrome(nand_chip *chip, int page);
 [[nodiscard]] int nand_write_oob_syndrome(nand_chip *chip, int page);
 
-// Counts what came of correcting one step: `result` bits or an error, which erased flash with a few wrong bits gives
-// too. `most` is the largest number of bits so far.
 struct EccStep {
   u8 *data, *spare;
   int spare_length;
 };
+// Adds the result of correcting one step to the statistics: the number of corrected bits, or an error. With
+// NAND_ECC_OPT_ERASED_CHECK, -EBADMSG is ignored if the step is erased flash with a few flipped bits. `most` is the
+// largest number of corrected bits so far.
 void count_step(nand_chip *chip, int result, const EccStep &step, int *most);
 
 }  // namespace tarn

@@ -1,5 +1,6 @@
-// Pages of controllers that put the ECC bytes of each step, with room before and after them, right behind its data.
-// `oob_poi` holds these pieces one after the other, then what is left at the end of the page.
+// Reads and writes pages in which the ECC bytes of each step, with padding before and after them, directly follow its
+// data. `oob_poi` contains these pieces without the data between them, then the rest of the spare area, which is at the
+// end of the page.
 #include <algorithm>
 #include <cstring>
 
@@ -99,7 +100,7 @@ int nand_read_oob_syndrome(nand_chip *chip, int page) {
 int nand_write_oob_syndrome(nand_chip *chip, int page) {
   const nand_ecc_ctrl &ecc = chip->ecc;
   const u8 *spare = chip->oob_poi;
-  bool only_ecc = !ecc.prepad && !ecc.postpad;  // between the data; nobody wants to write that by itself
+  bool only_ecc = !ecc.prepad && !ecc.postpad;  // there is nothing but ECC between the data: skip it
   int steps = only_ecc ? 0 : ecc.steps;
   if (only_ecc) spare += ecc.total;
   uint column = uint(only_ecc ? ecc.steps * (ecc.size + ecc.bytes) : ecc.size);

@@ -1,4 +1,4 @@
-// Copies between the spare area of a page and the bytes that a caller gives or wants of it.
+// Copies between the spare area of a page and the caller's buffer.
 #include "drivers/mtd/nand/raw/ecc/nand_spare.h"
 
 #include <algorithm>
@@ -9,7 +9,7 @@
 namespace tarn {
 namespace {
 
-// Hands `move` each run of wanted bytes: its place in `oob_poi` and its length.
+// Calls `move` for each contiguous run of the requested bytes, with its address in `oob_poi` and its length.
 template <class Move>
 void visit_runs(const nand_chip *chip, const mtd_oob_ops *ops, size_t len, Move move) {
   bug_on(ops->mode > MTD_OPS_RAW);

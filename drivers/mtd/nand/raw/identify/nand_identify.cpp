@@ -1,4 +1,4 @@
-// Finds out which NAND chip is there: by its ID, or by what it tells about itself.
+// Identifies a NAND chip by its ID or its parameter page.
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -39,7 +39,7 @@ constexpr Choice<nand_ecc_modes_t> kEccModes[] = {
 };
 constexpr Choice<nand_ecc_algo> kEccAlgorithms[] = {{"hamming", NAND_ECC_HAMMING}, {"bch", NAND_ECC_BCH}};
 
-// The wishes of the device tree go before the driver's.
+// Settings in the device tree override the driver's.
 int nand_dt_init(nand_chip *chip) {
   ofnode node = chip->flash_node;
   if (ofnode_read_s32_default(node, "nand-bus-width", -1) == 16) chip->options |= NAND_OPT_BUS16;
@@ -67,7 +67,7 @@ int nand_dt_init(nand_chip *chip) {
   return 0;
 }
 
-// An ID is repeated, or followed by zeros, until the chip's buffer is full.
+// Returns the length of the ID. If more bytes are read, the chip repeats the ID or sends zeros.
 int nand_id_len(const u8 *id, int length) {
   int last = length;
   while (last && !id[last - 1]) last--;
@@ -81,7 +81,7 @@ int read_id(nand_chip *chip) {
   u8 *id = chip->id.data, first[2];
   if (int error = nand_readid_op(chip, 0, first, 2)) return error;
   if (int error = nand_readid_op(chip, 0, id, sizeof chip->id.data)) return error;
-  if (memcmp(first, id, 2)) return -ENODEV;  // nobody drives the bus
+  if (memcmp(first, id, 2)) return -ENODEV;  // no chip answers
   chip->id.len = nand_id_len(id, sizeof chip->id.data);
   return 0;
 }
@@ -116,7 +116,7 @@ void take_full_description(nand_chip *chip, const nand_flash_dev &type) {
   take_name(chip, type);
 }
 
-// The table knows the size, for the rest of the geometry one has to look further.
+// Takes the chip's size from the table. The rest of the geometry is in the table for small pages, otherwise in the ID.
 void take_geometry(nand_chip *chip, const nand_flash_dev &type) {
   mtd_info &mtd = chip->mtd;
   take_name(chip, type);
@@ -161,7 +161,7 @@ int set_bus_width(nand_chip *chip, u32 preset) {
 
 int set_shifts(nand_chip *chip) {
   const mtd_info &mtd = chip->mtd;
-  // Pages and blocks are found by shifting, so that other sizes would reach the wrong ones.
+  // Addresses of pages and blocks are calculated with shifts, so their sizes must be powers of two.
   if (!std::has_single_bit(mtd.writesize) || !std::has_single_bit(mtd.erasesize) || mtd.erasesize < mtd.writesize ||
       !chip->chipsize || !mtd.oobsize)
     return -EINVAL;
@@ -202,7 +202,7 @@ u32 supported_timing_modes(const nand_chip *chip) {
   return chip->onfi_timing_mode_default ? (2u << chip->onfi_timing_mode_default) - 1 : 0;
 }
 
-// The fastest that the controller can do as well.
+// Chooses the fastest timing mode that the controller also supports.
 int nand_init_data_interface(nand_chip *chip) {
   if (!chip->setup_data_interface) return 0;
   u32 modes = supported_timing_modes(chip);

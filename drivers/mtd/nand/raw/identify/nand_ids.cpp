@@ -1,4 +1,4 @@
-// Which chips and makers are known, by what they answer to READ ID.
+// The tables of known chips and makers, by their answers to READ ID.
 #include "drivers/mtd/nand/raw/identify/nand_ids.h"
 
 namespace tarn {
@@ -20,7 +20,7 @@ constexpr nand_flash_dev large_page(u8 device, const char *name, u32 mib, int bu
 }  // namespace
 
 constinit const nand_flash_dev nand_flash_ids[] = {
-    // name, id, page, MiB, block, options, significant bytes of the id, spare area, ECC bits in bytes, timing mode
+    // name, id, page, MiB, block, options, significant bytes of the id, spare area, ECC strength, ECC step, timing mode
     {"TC58NVG0S3E 1G 3.3V 8-bit",
      {0x98, 0xd1, 0x90, 0x15, 0x76, 0x14, 0x01, 0x00},
      2048,

@@ -1,5 +1,5 @@
-// What makers of NAND chips do in their own way: how the ID tells the geometry, where bad blocks are marked, how a page
-// that can't be corrected is read again.
+// Differences between the makers of NAND chips: the geometry in the ID, the position of bad-block marks, and reading an
+// uncorrectable page again.
 #include "common/console/console.h"
 #include "drivers/mtd/nand/raw/identify/nand_ids.h"
 
@@ -9,7 +9,7 @@ namespace {
 bool is_slc(const nand_chip *chip) { return chip->bits_per_cell == 1; }
 bool is_mlc_with_long_id(const nand_chip *chip) { return chip->id.len == 6 && !is_slc(chip); }
 
-// Two bits of the page size's byte stand together, the third alone at the top.
+// The two lower bits of each code are together; its highest bit is elsewhere in the byte.
 uint oob_code(u8 ext) { return (ext >> 4 & 4) | (ext >> 2 & 3); }
 uint block_code(u8 ext) { return (ext >> 7) << 2 | (ext >> 4 & 3); }
 

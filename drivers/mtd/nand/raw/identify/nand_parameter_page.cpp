@@ -1,4 +1,4 @@
-// Chips that describe themselves in a parameter page, by the rules of ONFI or of JEDEC.
+// Identifies chips by their parameter page, in the format of ONFI or JEDEC.
 #include "drivers/mtd/nand/raw/identify/nand_parameter_page.h"
 
 #include <algorithm>
@@ -15,7 +15,7 @@
 namespace tarn {
 namespace {
 
-constexpr int kCopies = 3;  // of a page, one after the other
+constexpr int kCopies = 3;  // of the parameter page, one after the other
 
 bool answers(nand_chip *chip, u8 addr, std::string_view signature) {
   char answer[8];
@@ -42,7 +42,8 @@ void name_chip(nand_chip *chip, Page *page) {
   if (!chip->mtd.name) chip->mtd.name = page->model;
 }
 
-// Blocks and dies are addressed in powers of two; what a chip has beyond them stays unused.
+// Only powers of two can be addressed. So the numbers of pages in a block and of blocks in a die are rounded down, and
+// the rest of the chip stays unused.
 template <class Page>
 void take_geometry(nand_chip *chip, const Page &page) {
   mtd_info &mtd = chip->mtd;
@@ -79,7 +80,7 @@ void take_ecc_section(nand_chip *chip, const u8 *page, size_t length) {
   }
 }
 
-// Stronger ECC than the parameter page has words for is told in a further one behind its copies.
+// ECC requirements that are too high for the parameter page are in an extended page after its copies.
 void read_extended_page(nand_chip *chip) {
   if (chip->mtd.writesize > 512 && chip->cmdfunc == nand_command) chip->cmdfunc = nand_command_lp;
   const nand_onfi_params &params = chip->onfi_params;
@@ -126,7 +127,7 @@ bool nand_flash_detect_onfi(nand_chip *chip) {
   } else if (chip->onfi_version >= 21 && params.features & nand_onfi_params::kExtendedPage) {
     read_extended_page(chip);
   }
-  // Only now: in the parameter page columns count bytes on every bus.
+  // Not before read_extended_page(): columns in the parameter page count bytes even on a 16-bit bus.
   if (params.features & nand_onfi_params::kBus16) chip->options |= NAND_OPT_BUS16;
   return true;
 }

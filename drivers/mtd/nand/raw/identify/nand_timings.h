@@ -1,4 +1,4 @@
-// How fast a NAND chip can be driven: the asynchronous modes that its makers have agreed on.
+// The standard timings of NAND chips, for the asynchronous modes.
 #pragma once
 
 #include "lib/types.h"

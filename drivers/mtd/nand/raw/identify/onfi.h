@@ -1,4 +1,4 @@
-// The pages in which NAND chips describe themselves.
+// The parameter pages in which NAND chips describe themselves.
 #pragma once
 
 #include "lib/bytes.h"

@@ -1,4 +1,4 @@
-// The memory controller's ECC engine. It listens to the data on its way to and from the chip, 512 bytes at a time.
+// The memory controller's ECC engine. It processes the data on its way to and from the chip, in steps of 512 bytes.
 #include <algorithm>
 
 #include "common/console/log.h"
@@ -38,7 +38,7 @@ void vexa_fmc2_nfc_set_ecc(const vexa_fmc2_nfc *nfc, bool enable) { nfc->io_base
 int wait_for(const vexa_fmc2_nfc *nfc, const Bit<u32> &flag, const char *message) {
   if (wait_until([&] { return nfc->io_base.get(flag); }, kTimeoutUs)) return 0;
   log_err(UCLASS_MTD, "%s", message);
-  schedule();  // each step of a page may take as long
+  schedule();  // a page has several steps, and each may take until the timeout
   return -ETIMEDOUT;
 }
 
@@ -52,7 +52,7 @@ void vexa_fmc2_nfc_hwctl(mtd_info *mtd, int mode) {
   vexa_fmc2_nfc_set_ecc(nfc, true);
 }
 
-// Copies what the engine has calculated. On a 16-bit bus the last byte of a step is not used.
+// Copies the calculated ECC bytes. On a 16-bit bus, each step has an additional, unused byte.
 void store_parity(const vexa_fmc2_nfc *nfc, std::span<const Reg32> words, int bytes, u8 *ecc) {
   for (int i = 0; i < nfc->nand.chip.ecc.bytes; i++)
     ecc[i] = i < bytes ? u8(nfc->io_base.read(words[size_t(i / 4)]) >> i % 4 * 8) : 0xff;
@@ -68,13 +68,14 @@ int vexa_fmc2_nfc_ham_calculate(mtd_info *mtd, const u8 *, u8 *ecc) {
   return 0;
 }
 
-// The difference between both codes consists of pairs of bits. A single wrong bit makes each pair 1 or 2, and so spells
-// its own position: first the bit's, then the byte's.
+// The difference between the stored and the calculated code consists of pairs of bits. After a single wrong bit, each
+// pair is 1 or 2, and the upper bits of all pairs are the position: first of the bit in its byte, then of the byte.
 int vexa_fmc2_nfc_ham_correct(mtd_info *, u8 *dat, u8 *read_ecc, u8 *calc_ecc) {
   u32 difference = 0;
   for (int i = 0; i < Hamming::bytes; i++) difference |= u32(read_ecc[i] ^ calc_ecc[i]) << 8 * i;
   if (!difference) return 0;
-  // An erased step has no code. With one flipped bit it would pass for another one with another flipped bit.
+  // An erased step has no code. If one of its bits has flipped, the difference would look like an error at another
+  // position.
   if (std::all_of(read_ecc, read_ecc + Hamming::bytes, [](u8 byte) { return byte == 0xff; })) {
     int flips =
         nand_check_erased_ecc_chunk(dat, FMC2_ECC_STEP_SIZE, read_ecc, Hamming::bytes, nullptr, 0, FMC2_ECC_HAM);
@@ -116,14 +117,14 @@ int vexa_fmc2_nfc_bch_correct(mtd_info *mtd, u8 *dat, u8 *, u8 *) {
   if (Bch::found.in(errors) && !correctable) return -EBADMSG;
   int corrected = 0;
   for (u32 i = 0; i < count; i++) {
-    if (positions[i] >= FMC2_ECC_STEP_SIZE * 8) continue;  // in the code itself
+    if (positions[i] >= FMC2_ECC_STEP_SIZE * 8) continue;  // in the ECC bytes
     dat[positions[i] / 8] ^= 1 << positions[i] % 8;
     corrected++;
   }
   return corrected;
 }
 
-// The engine has to hear each step's data and code in one go.
+// The engine needs the data of each step directly followed by its ECC bytes.
 int read_steps(nand_chip *chip, u8 *buf, int first, int last) {
   mtd_info *mtd = &chip->mtd;
   u8 *code = chip->buffers->ecccode;
@@ -175,7 +176,7 @@ void vexa_fmc2_nfc_nand_callbacks_setup(nand_chip *chip) {
     ecc.calculate = vexa_fmc2_nfc_bch_calculate;
     ecc.correct = vexa_fmc2_nfc_bch_correct;
     ecc.read_page = vexa_fmc2_nfc_read_page;
-    // Headers of UBI are much shorter than pages.
+    // Makes reading UBI's headers faster, which are much shorter than pages.
     ecc.read_subpage = vexa_fmc2_nfc_read_subpage;
     chip->options |= NAND_OPT_SUBPAGE_READ;
     ecc.bytes = ecc.strength == FMC2_ECC_BCH8 ? Bch::bytes8 : Bch::bytes4;

@@ -1,4 +1,4 @@
-// Driver of the memory controller's NAND half: one chip with a die on each of its chip selects.
+// Driver of the NAND part of the memory controller. It supports one chip, with a die on each of its chip selects.
 #include "drivers/mtd/nand/raw/vexa_fmc2/vexa_fmc2_nand.h"
 
 #include <cstring>
@@ -21,10 +21,10 @@ constexpr Bit kControllerEnable{kFirstBankControl, 31};
 
 struct vexa_fmc2_nfc_data {
   int max_ncs;
-  udevice *(*get_cdev)(udevice *dev);  // that has registers and clock
+  udevice *(*get_cdev)(udevice *dev);  // returns the device that has registers and clock
 };
 
-// The parent is the external bus, or the device stands alone, as older trees have it.
+// The registers belong to the external bus, which is the parent, or in older device trees to this device.
 udevice *vexa_fmc2_nfc_get_cdev(udevice *dev) {
   udevice *parent = dev_get_parent(dev);
   bool below_bus = parent && device_is_compatible(parent, "zq,vexor1-fmc2-ebi");
@@ -129,12 +129,12 @@ void vexa_fmc2_nfc_cmd_ctrl(mtd_info *mtd, int dat, uint ctrl) {
   Mmio{(ctrl & NAND_CLE ? nfc->cmd_base : nfc->addr_base)[nfc->cs_sel]}.write(Reg8{0}, u8(dat));
 }
 
-// The controller makes as many cycles of a word as the chip's bus needs.
+// The controller splits each access to a word into as many cycles as the chip's bus needs.
 void vexa_fmc2_nfc_read_buf(mtd_info *mtd, u8 *buf, int len) {
   const nand_chip *chip = mtd_to_nand(mtd);
   auto *words = static_cast<const volatile u32 *>(chip->IO_ADDR_R);
   if (ulong(buf) % sizeof(u32) == 0) {
-    // All that is loaded from this memory comes through here: many words for each turn of the loop.
+    // All data from this flash is read here, so the loop is unrolled.
     u32 burst[16];
     for (; len >= int(sizeof burst); len -= sizeof burst, buf += sizeof burst) {
 #pragma GCC unroll 16
@@ -198,9 +198,9 @@ void describe_chip(vexa_fmc2_nfc *nfc) {
   chip.ecc.strength = FMC2_ECC_BCH8;
 }
 
-constexpr int kMarkBytes = 2;  // at the start of the spare area
+constexpr int kMarkBytes = 2;  // bad-block mark, at the start of the spare area
 
-// What the engine may need at most, on any bus.
+// The maximum number of ECC bytes for each step, on any bus.
 int vexa_fmc2_nfc_calc_ecc_bytes(int, int strength) {
   return strength == FMC2_ECC_HAM ? 4 : strength == FMC2_ECC_BCH8 ? 14 : 8;
 }
@@ -218,7 +218,7 @@ int choose_ecc(udevice *dev, nand_chip *chip) {
   return error;
 }
 
-// The code lies behind the mark of bad blocks; what follows is free.
+// The ECC bytes follow the bad-block mark. The rest is free.
 int lay_out_spare_area(vexa_fmc2_nfc *nfc) {
   nand_chip &chip = nfc->nand.chip;
   nand_ecclayout &layout = nfc->ecclayout;
@@ -253,7 +253,7 @@ int vexa_fmc2_nfc_probe(udevice *dev) {
   udevice *cdev = data.get_cdev(dev);
   if (!cdev) return -EINVAL;
 
-  // After a failure somebody may try again.
+  // Release everything after a failure, because probing may be tried again.
   ScopeExit release{[&] {
     if (dm_gpio_is_valid(&nfc->nand.wp_gpio)) dm_gpio_free(dev, &nfc->nand.wp_gpio);
     if (chip.buffers) free(chip.buffers->databuf);

@@ -1,4 +1,4 @@
-// The NAND half of the memory controller: its record and what its files do for each other.
+// The NAND part of the memory controller: its data, and the functions that its files share.
 #pragma once
 
 #include "drivers/clk/clk.h"
@@ -19,7 +19,7 @@ struct vexa_fmc2_nand {
   vexa_fmc2_timings timings;
   gpio_desc wp_gpio;
   int ncs;
-  int cs_used[FMC2_MAX_CE];  // by die
+  int cs_used[FMC2_MAX_CE];  // for each die
 };
 
 struct vexa_fmc2_nfc {
@@ -27,10 +27,10 @@ struct vexa_fmc2_nfc {
   vexa_fmc2_nand nand;
   nand_ecclayout ecclayout;
   Mmio io_base;
-  ulong data_base[FMC2_MAX_CE], cmd_base[FMC2_MAX_CE], addr_base[FMC2_MAX_CE];  // by chip select
+  ulong data_base[FMC2_MAX_CE], cmd_base[FMC2_MAX_CE], addr_base[FMC2_MAX_CE];  // for each chip select
   tarn::clk clk;
-  u8 cs_assigned;  // by bits
-  int cs_sel;      // that is programmed, -1: none
+  u8 cs_assigned;  // one bit for each chip select
+  int cs_sel;      // the one that the registers are set for; -1: none
 };
 
 inline vexa_fmc2_nfc *nand_to_nfc(const nand_chip *chip) { return static_cast<vexa_fmc2_nfc *>(chip->priv); }
@@ -47,7 +47,7 @@ struct Fmc2Nand {
 enum vexa_fmc2_ecc { FMC2_ECC_HAM = 1, FMC2_ECC_BCH4 = 4, FMC2_ECC_BCH8 = 8 };  // correctable bits
 constexpr int FMC2_ECC_STEP_SIZE = 512;
 
-// The ECC engine. The chip's `ecc.strength` has been chosen.
+// Installs the functions of the ECC engine. The chip's `ecc.strength` must already be set.
 void vexa_fmc2_nfc_nand_callbacks_setup(nand_chip *chip);
 
 // Timings of the chip's bus.

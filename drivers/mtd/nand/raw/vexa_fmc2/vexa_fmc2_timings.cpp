@@ -1,4 +1,4 @@
-// From a NAND chip's timings to those of the memory controller.
+// Converts a NAND chip's timings to those of the memory controller.
 #include <algorithm>
 
 #include "drivers/memory/vexa_fmc2.h"
@@ -15,7 +15,7 @@ struct Timings {
 // Picoseconds, as everything below.
 constexpr u64 kIoDelay = 8000, kSyncDelay = 3000, kShortestReadCycle = 30000;
 
-// Makes `value` so long that together with what passes anyway it lasts for `required`.
+// Extends `value` so that it lasts for `required`, together with the time that passes anyway.
 void extend(u64 &value, u64 required, u64 passes) {
   if (required > passes) value = std::max(value, required - passes);
 }

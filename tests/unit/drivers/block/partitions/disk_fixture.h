@@ -1,4 +1,4 @@
-// A disk with which ordinary tools of the host and the loader's commands work in turn.
+// A disk that the host's ordinary tools and the loader's commands use in turn.
 #pragma once
 
 #include <filesystem>
@@ -29,13 +29,13 @@ class DiskTest : public DriverModelTest {
     std::filesystem::remove(file);
   }
 
-  // Runs a shell command of the host on the disk, which it finds as $disk; returns what it says.
+  // Runs a shell command on the host, with the disk as the file $disk. Returns what it prints.
   std::string host(const std::string &command, FakeDisk &disk);
   std::string host(const std::string &command) { return host(command, disk); }
-  // What the partition tools of a Linux system complain about.
+  // Returns what the partition tools of a Linux system complain about, or "".
   std::string problems();
 
-  // The result of a command line of the loader; what it printed is in `output`.
+  // Runs a command line of the loader and returns its result. What it prints is in `output`.
   int run(const std::string &line);
 
   const int started;

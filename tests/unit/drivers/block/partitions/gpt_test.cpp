@@ -1,4 +1,4 @@
-// GUID partition tables: what the loader writes satisfies the tools of a Linux system, at every moment.
+// GUID partition tables: Linux tools accept what the loader writes, even if the power fails while it writes.
 #include "drivers/block/partitions/gpt.h"
 
 #include <cstring>
@@ -31,7 +31,7 @@ class Gpt : public DiskTest {
     return found;
   }
 
-  // Changes a header and makes its checksum right again.
+  // Changes a header and corrects its checksum.
   void forge(lbaint_t lba, auto change) {
     auto &header = *reinterpret_cast<gpt_header *>(&disk.data[lba * 512]);
     change(header);
@@ -41,8 +41,9 @@ class Gpt : public DiskTest {
   }
 };
 
-// The blocks of an application's disk may lie in a file: reading its table asks for another one's in between.
-TEST_F(Gpt, TablesThatAreReadWithinEachOther) {
+// A UEFI application can provide a disk that is stored in a file on another disk. Then the other disk's table may be
+// read while this disk's table is being read.
+TEST_F(Gpt, ATableCanBeReadWhileReadingAnotherOne) {
   FakeDisk other{"usb", 0, 8192};
   ASSERT_EQ(run("gpt write usb 0 'name=other,size=1M'"), 0) << output;
   ASSERT_EQ(run(std::string("gpt write mmc 0 ") + kList), 0) << output;
@@ -53,7 +54,7 @@ TEST_F(Gpt, TablesThatAreReadWithinEachOther) {
   EXPECT_EQ(names(disk), "boot rootfs ");
 }
 
-TEST_F(Gpt, TablesAreWhatTheyShouldBe) {
+TEST_F(Gpt, HostToolsAcceptWrittenTables) {
   ASSERT_EQ(run(std::string("gpt write mmc 0 ") + kList), 0) << output;
   EXPECT_EQ(output, "Writing GPT: success!\n");
   EXPECT_EQ(problems(), "");
@@ -76,7 +77,7 @@ TEST_F(Gpt, TablesAreWhatTheyShouldBe) {
             "182211111111-2222-3333-4444-5555555555550x2");
 }
 
-TEST_F(Gpt, VariablesCanStandForEveryValue) {
+TEST_F(Gpt, ValuesMayComeFromVariables) {
   env_set("rest", "-");
   env_set("place", "1M");
   env_set("some", "512K");
@@ -85,7 +86,7 @@ TEST_F(Gpt, VariablesCanStandForEveryValue) {
   EXPECT_EQ(run("gpt write mmc 0 'name=a,size=${rest};name=b,size=${some}'"), 1);
 }
 
-TEST_F(Gpt, ListsThatDoNotFitChangeNothing) {
+TEST_F(Gpt, InvalidPartitionListsChangeNothing) {
   host("sgdisk --new=1:2048:4095 $disk");
   const std::vector<u8> before = disk.data;
   std::string crowd = "name=p0,size=512";
@@ -113,7 +114,8 @@ TEST_F(Gpt, ListsThatDoNotFitChangeNothing) {
   EXPECT_EQ(names(disk), "a234567890123456789012345678901 ");
 }
 
-// Each change is cut behind every single block. The tools must then see the old table or the new one.
+// Cuts the power after every single block of each change. The loader and Linux tools must then find either the old
+// table or the new one.
 TEST_F(Gpt, PowerCutsLeaveTheOldOrTheNewTable) {
   struct {
     const char *preparation, *old_table;
@@ -140,10 +142,10 @@ TEST_F(Gpt, PowerCutsLeaveTheOldOrTheNewTable) {
       part_init(&disk.device);
 
       disk_partition info;
-      ASSERT_EQ(part_get_info(&disk.device, 1, &info), 0) << preparation << " cut behind " << cut;
+      ASSERT_EQ(part_get_info(&disk.device, 1, &info), 0) << preparation << " cut after " << cut;
       bool is_new = !strcmp(info.name, "new");
       EXPECT_TRUE(is_new || info.start == 2048) << cut;
-      EXPECT_TRUE(is_new || !was_new) << "the old table came back behind " << cut;
+      EXPECT_TRUE(is_new || !was_new) << "the old table came back after " << cut;
       was_new = is_new;
       if (cut % 16 == 1 || finished) {
         std::string seen = host("partx --show --noheadings --output START,END,NAME $disk");
@@ -167,7 +169,7 @@ TEST_F(Gpt, RepairRestoresEitherCopyAndTouchesNoPartition) {
     EXPECT_EQ(run("gpt repair mmc 0"), 0);
     EXPECT_EQ(disk.data, good) << damaged;
   }
-  std::fill_n(disk.data.begin(), 512, 0);  // without the protective MBR nobody finds the table
+  std::fill_n(disk.data.begin(), 512, 0);  // the table isn't looked for without the protective MBR
   part_init(&disk.device);
   EXPECT_EQ(names(disk), "");
   EXPECT_EQ(run("gpt repair mmc 0"), 0);
@@ -188,7 +190,7 @@ TEST_F(Gpt, RepairRestoresEitherCopyAndTouchesNoPartition) {
   EXPECT_EQ(run("gpt repair mmc 0"), 0);
   EXPECT_EQ(disk.data, good);
 
-  // A read error costs no good copy, and one in the second doesn't keep it from being written anew.
+  // A read error must not destroy a good copy. If only the second copy can't be read, it may be rewritten.
   constexpr ulong kSecondHeader = 5;
   std::vector<u8> damaged = good;
   damaged[(kBlocks - 1) * 512 + 20] ^= 1;
@@ -198,7 +200,7 @@ TEST_F(Gpt, RepairRestoresEitherCopyAndTouchesNoPartition) {
       disk.data = before;
       part_init(&disk.device);
       disk.reads_until_error = read;
-      disk.errors = read < kSecondHeader ? 1 : 2;  // the second copy is looked for twice
+      disk.errors = read < kSecondHeader ? 1 : 2;  // a second copy that can't be read is tried twice
       const bool repaired = !run("gpt repair mmc 0");
       disk.errors = 0;
       if (repaired || read == kSecondHeader) EXPECT_EQ(disk.data, good);
@@ -210,7 +212,7 @@ TEST_F(Gpt, RepairRestoresEitherCopyAndTouchesNoPartition) {
   part_init(&disk.device);
   written = disk.blocks_written;
 
-  // A smaller disk copied to this one: nothing is broken, but it is not as it should be.
+  // The contents of a smaller disk: its table is valid, but its second copy isn't at the end of this disk.
   FakeDisk small{"mmc", 1, kBlocks / 2};
   host("sgdisk --new=1:2048:3071 --change-name=1:moved $disk", small);
   std::ranges::fill(disk.data, 0);
@@ -222,7 +224,7 @@ TEST_F(Gpt, RepairRestoresEitherCopyAndTouchesNoPartition) {
   EXPECT_EQ(disk.blocks_written, written);
 }
 
-TEST_F(Gpt, HeadersCannotLeadAstray) {
+TEST_F(Gpt, InvalidHeadersAreRejected) {
   host("sgdisk --new=1:2048:4095 --change-name=1:data $disk");
   const std::vector<u8> good = disk.data;
   void (*const lies[])(gpt_header &) = {
@@ -247,7 +249,7 @@ TEST_F(Gpt, HeadersCannotLeadAstray) {
   }
 }
 
-TEST_F(Gpt, ImagesAreWrittenWholeOrNotAtAll) {
+TEST_F(Gpt, OnlyValidTableImagesAreWritten) {
   FakeDisk source{"mmc", 1, kBlocks};
   host("sgdisk --new=1:2048:4095 --change-name=1:image $disk", source);
   EXPECT_EQ(write_mbr_and_gpt_partitions(&disk.device, source.data.data(), 33 * 512), -1) << "entries cut off";
@@ -263,8 +265,8 @@ TEST_F(Gpt, ImagesAreWrittenWholeOrNotAtAll) {
   EXPECT_EQ(write_mbr_sector(&disk.device, &source.data[512]), -1);
 }
 
-// The bytes that matter are changed at random. Nobody but the sanitizers knows what must come of it, except that a
-// look at a disk never changes it.
+// Changes bytes of the tables at random. Any result is accepted if the sanitizers find no errors and reading never
+// changes the disk.
 TEST_F(Gpt, DamagedTablesDoNoHarm) {
   for (const char *preparation : {"sgdisk --new=1:2048:4095 --new=2:4096:6143 $disk",
                                   "printf '2048,1024\\n4096,3072,E\\n\\n\\n5120,512\\n6144,512\\n' | sfdisk $disk"}) {
@@ -292,13 +294,14 @@ struct GptPlacement : Gpt {
   GptPlacement() : Gpt("config { q-tarn,efi-partition-entries-offset = <1048576>; };") {}
 };
 
-TEST_F(GptPlacement, EntriesCanLieBehindTheFirstBootStages) {
+TEST_F(GptPlacement, EntriesMayBeStoredAfterTheFirstBootStages) {
   ASSERT_EQ(run("gpt write mmc 0 'name=first,size=1M'"), 0);
   EXPECT_EQ(problems(), "");
   EXPECT_EQ(run("part start mmc 0 1"), 0);
   EXPECT_EQ(output, "820\n");
 
-  // A table made elsewhere has no room for them there: its first partition begins at that very block.
+  // A table made by other tools has no space for the entries at the configured offset: its first partition begins at
+  // that very block.
   std::ranges::fill(disk.data, 0);
   host("sgdisk --new=1:2048:4095 --change-name=1:data $disk");
   const std::vector<u8> good = disk.data;

@@ -1,4 +1,4 @@
-// Device texts, the tables of PCs and CDs, and partitions as devices.
+// Strings that name devices and partitions, the partition tables of PCs and CDs, and partitions as devices.
 #include "drivers/block/partitions/part.h"
 
 #include <cstring>
@@ -22,10 +22,10 @@ struct Part : DiskTest {
     });
     return found;
   }
-  int error = 0;  // of the last list
+  int error = 0;  // of the last call of list()
 };
 
-TEST_F(Part, TextsNameDevicesAndPartitions) {
+TEST_F(Part, StringsSelectDevicesAndPartitions) {
   FakeDisk bare{"mmc", 1, 100}, stick{"usb", 0, 4 * 2048};
   host("sgdisk --new=2:2048:2148 --new=3:4096:4196 --change-name=3:root --new=10:6144:6200 $disk");
   host("sgdisk --new=2:2048:2148 --new=3:4096:4196 --typecode=3:ef00 $disk", stick);
@@ -90,7 +90,7 @@ TEST_F(Part, DosTablesAreReadAsLinuxDoes) {
       << output;
 }
 
-TEST_F(Part, WhatCantBeReadIsNotTakenForAbsent) {
+TEST_F(Part, ReadErrorsAreNotTreatedAsMissingPartitions) {
   struct {
     const char *table;
     lbaint_t good_blocks;
@@ -116,7 +116,7 @@ TEST_F(Part, WhatCantBeReadIsNotTakenForAbsent) {
     disk_partition info;
     EXPECT_EQ(part_get_info(&disk.device, 1, &info), row.first);
     EXPECT_EQ(run("part list mmc 0 -bootable v"), 1);
-    // Who writes where nobody else is must know that.
+    // A repair must not write anything: there may be partitions that can't be read now.
     const std::vector<u8> before = disk.data;
     EXPECT_EQ(run("gpt repair mmc 0"), 1);
     EXPECT_EQ(disk.data, before);
@@ -125,14 +125,14 @@ TEST_F(Part, WhatCantBeReadIsNotTakenForAbsent) {
   disk.reads_until_error = 0;
   disk.errors = 1;
   part_init(&disk.device);
-  EXPECT_EQ(disk.device.part_type, PART_TYPE_UNKNOWN) << "its protective MBR isn't the table";
+  EXPECT_EQ(disk.device.part_type, PART_TYPE_UNKNOWN) << "the protective MBR must not be taken for a DOS table";
   EXPECT_EQ(console_output.substr(console_output.size() - 23), "** Can't read mmc 0 **\n");
   part_init(&disk.device);
   EXPECT_EQ(list(&disk.device), "1:2048+2048 ");
 }
 
-// One error must not last until something else is written.
-TEST_F(Part, AReadErrorIsForgottenByTheNextCommand) {
+// An error must not be remembered until the next write to the disk.
+TEST_F(Part, TheNextCommandRetriesAfterAReadError) {
   host("sgdisk --zap-all --new=1:2048:4095 $disk");
   FakeDisk stick{"usb", 0, kBlocks};
   stick.data = disk.data;
@@ -151,8 +151,8 @@ TEST_F(Part, AReadErrorIsForgottenByTheNextCommand) {
   }
 }
 
-// The same for the partitions' devices, without which UEFI doesn't know the partitions.
-TEST_F(Part, DevicesComeWhenTheTableCanBeReadAgain) {
+// The partitions' devices are created as soon as the table can be read again. UEFI finds no partitions without them.
+TEST_F(Part, PartitionDevicesAppearOnceTheTableIsReadable) {
   struct {
     const char *table;
     lbaint_t good_blocks;
@@ -177,12 +177,12 @@ TEST_F(Part, DevicesComeWhenTheTableCanBeReadAgain) {
     EXPECT_EQ(partitions(), row.later);
     udevice *now = nullptr;
     device_find_first_child(dev, &now);
-    EXPECT_TRUE(!first || first == now) << "it may be in use";
+    EXPECT_TRUE(!first || first == now) << "existing devices must be kept: they may be in use";
   }
 }
 
-// Whoever writes blocks one by one, as programs do, has nothing else to call.
-TEST_F(Part, ATableThatIsWrittenIsSeenByTheNextQuestion) {
+// Programs write blocks without calling part_changed(), so every write may change the table.
+TEST_F(Part, WrittenTablesTakeEffectAtOnce) {
   constexpr lbaint_t kTable = 34;
   host("sgdisk --zap-all --new=1:4096:5000 $disk");
   const std::vector<u8> written = disk.data;
@@ -202,8 +202,8 @@ int hear_arrival(void *context, event *event) { return hear(context, event); }
 EVENT_LISTENER(EVT_DM_PRE_REMOVE, hear);
 EVENT_LISTENER(EVT_DM_POST_PROBE, hear_arrival);
 
-// Whoever describes a disk, such as UEFI, hears of the new one.
-TEST_F(Part, AnExchangedDiskComesAnew) {
+// Code that keeps its own list of disks, such as UEFI, is informed about the new one.
+TEST_F(Part, AnExchangedDiskIsAnnouncedAgain) {
   ASSERT_EQ(device_probe(disk.device.bdev), 0);
   host("sgdisk --new=1:2048:4095 $disk");
   heard.clear();
@@ -212,8 +212,8 @@ TEST_F(Part, AnExchangedDiskComesAnew) {
   EXPECT_EQ(heard, "-fake_disk +fake_disk:1 +fake_disk -fake_disk:1 -fake_disk +fake_disk:1 +fake_disk ");
 }
 
-// Who writes a partition may have files open on another one.
-TEST_F(Part, ContentsOfAPartitionLeaveTheRestAlone) {
+// The code that writes a partition may have files open on another one.
+TEST_F(Part, WritingAPartitionReannouncesOnlyThatPartition) {
   for (const char *table : {"sgdisk --zap-all --new=1:2048:4095 --new=2:4096:0 $disk",
                             "sgdisk --zap-all $disk; printf '2048,2048\n4096,\n' | sfdisk $disk"}) {
     host(table);
@@ -225,7 +225,7 @@ TEST_F(Part, ContentsOfAPartitionLeaveTheRestAlone) {
     part_changed(&disk.device, last.start, last.size);
     EXPECT_EQ(heard, "-fake_disk:2 +fake_disk:2 ");
   }
-  // An image for sticks and CDs alike, in which the second one begins with the table.
+  // An image for both USB sticks and CDs, whose second partition begins at block 0 and so contains the table.
   std::fill_n(&disk.data[446 + 16 + 8], 4, u8{0});
   part_changed(&disk.device);
   heard.clear();
@@ -233,7 +233,7 @@ TEST_F(Part, ContentsOfAPartitionLeaveTheRestAlone) {
   EXPECT_EQ(heard, "-fake_disk:1 -fake_disk:2 -fake_disk +fake_disk:1 +fake_disk:2 +fake_disk ");
 }
 
-TEST_F(Part, CirclesOfRecordsEnd) {
+TEST_F(Part, SearchesEndIfExtendedPartitionsFormALoop) {
   auto entry = [&](lbaint_t sector, int slot, u8 type, u32 start) {
     u8 *record = &disk.data[sector * 512];
     record[510] = 0x55;
@@ -253,7 +253,7 @@ TEST_F(Part, CirclesOfRecordsEnd) {
   EXPECT_LT(output.size(), 300u) << output;
 }
 
-TEST_F(Part, FileSystemsWithoutATableAreUsedWhole) {
+TEST_F(Part, DisksWithoutAPartitionTableAreUsedWhole) {
   host("mkfs.vfat $disk");
   blk_desc *desc;
   disk_partition info;
@@ -274,7 +274,7 @@ TEST_F(Part, BootImagesOfACdArePartitions) {
   host("cmp --bytes=8192 --ignore-initial=" + std::to_string(info.start * 512) +
        ":0 $disk $disk.boot || "
        "dd if=/dev/zero of=$disk count=128 conv=notrunc; rm $disk.boot");
-  EXPECT_EQ(disk.device.part_type, PART_TYPE_ISO) << "another image";
+  EXPECT_EQ(disk.device.part_type, PART_TYPE_ISO) << "the partition differs from the boot image";
   FakeDisk cd{"usb", 0, kBlocks / 4, 2048};
   cd.data = disk.data;
   part_init(&cd.device);
@@ -291,14 +291,14 @@ TEST_F(Part, PartitionsAreDevicesOfTheirOwn) {
 
   std::vector<u8> block(512 * 12, 0x11);
   EXPECT_TRUE(blk_area(&disk.device, 1));
-  EXPECT_EQ(part_blk_write(part, 9, 1, block.data()), 1u) << "partitions lie in the main area";
+  EXPECT_EQ(part_blk_write(part, 9, 1, block.data()), 1u) << "partitions are in hardware partition 0";
   EXPECT_EQ(disk.data[2057 * 512], 0x11);
   EXPECT_EQ(part_blk_write(part, 8, 3, block.data()), 2u) << "cut at the partition's end";
   EXPECT_EQ(disk.data[2058 * 512], 0);
   EXPECT_EQ(part_blk_read(part, 10, 1, block.data()), 0u);
   EXPECT_EQ(part_blk_read(part, ~0ull, 1, block.data()), 0u);
   EXPECT_EQ(blk_read(disk.device.bdev, 2056, 8, block.data()), 8u);
-  EXPECT_EQ(part_blk_read(part, 8, 8, block.data()), 2u) << "although the cache has more";
+  EXPECT_EQ(part_blk_read(part, 8, 8, block.data()), 2u) << "even if the cache has more blocks";
 
   run("gpt write mmc 0 'name=only,size=1M'");
   EXPECT_EQ(device_get_decendent_count(disk.device.bdev), 2) << "the disk and its new partition";

@@ -1,5 +1,5 @@
-// The driver of the NAND controller, over registers in ordinary memory. What it does with a real chip is tried on the
-// simulated board.
+// The driver of the NAND controller, with its registers in ordinary memory. What it does with a real chip is tested on
+// the simulated board.
 #include <algorithm>
 #include <vector>
 
@@ -24,7 +24,7 @@ class Fmc2Nand : public DriverModelTest {
     snprintf(text, sizeof text, "<0x%lx 0x%lx 4> ", number >> 32, number & 0xffffffff);
     return text;
   }
-  // Alone, or as bank 4 of the external bus.
+  // The controller alone, or as bank 4 of the external bus `bus`.
   std::string tree(const std::string &compatible, const std::string &chip, int windows, const std::string &bus = {}) {
     const std::string clock = "clocks = <&clock>; ";
     std::string regions = bus.empty() ? address(registers_) : "";
@@ -46,7 +46,7 @@ class Fmc2Nand : public DriverModelTest {
   }
 };
 
-TEST_F(Fmc2Nand, TheTreeDescribesOneChip) {
+TEST_F(Fmc2Nand, TheDeviceTreeMustDescribeOneChip) {
   const std::string one = "nand { reg = <0>; };";
   struct {
     std::string compatible, chip;
@@ -70,7 +70,7 @@ TEST_F(Fmc2Nand, TheTreeDescribesOneChip) {
     EXPECT_EQ(probe(), c.error) << c.chip;
     std::string output = take_output();
     EXPECT_NE(output.find(c.message), std::string::npos) << output;
-    // A second try says the same.
+    // A second try prints the same messages.
     EXPECT_EQ(probe(), c.error) << c.chip;
     EXPECT_EQ(take_output(), output);
     stop();
@@ -97,18 +97,18 @@ struct Engine {
   }
 };
 
-TEST_F(Fmc2Nand, TakesTheEnginesWordForWrongBits) {
+TEST_F(Fmc2Nand, CorrectsBitsThatTheEccEngineReports) {
   Engine bch{registers_, FMC2_ECC_BCH8};
   u8 data[512] = {};
   reg(0x254) = 1 << 1;
   reg(0x27c) = 1 << 1 | 3 << 4;
   reg(0x280) = 4095 << 16 | 9;
-  reg(0x284) = 4100;  // in the code
+  reg(0x284) = 4100;  // in the stored ECC, not in the data
   EXPECT_EQ(bch.chip.ecc.correct(&bch.chip.mtd, data, nullptr, nullptr), 2);
   EXPECT_EQ(data[1], 2);
   EXPECT_EQ(data[511], 0x80);
   EXPECT_EQ(std::ranges::count(data, 0), 510);
-  reg(0x27c) = 1 << 1 | 15 << 4;  // more than there are positions
+  reg(0x27c) = 1 << 1 | 15 << 4;  // more errors than position fields
   EXPECT_LE(bch.chip.ecc.correct(&bch.chip.mtd, data, nullptr, nullptr), 8);
   reg(0x27c) |= 1;
   EXPECT_EQ(bch.chip.ecc.correct(&bch.chip.mtd, data, nullptr, nullptr), -EBADMSG);
@@ -118,7 +118,7 @@ TEST_F(Fmc2Nand, TakesTheEnginesWordForWrongBits) {
   EXPECT_EQ(take_output(), "Bch timeout\n");
 }
 
-TEST_F(Fmc2Nand, ASingleWrongBitSpellsItsPosition) {
+TEST_F(Fmc2Nand, HammingCodeLocatesASingleWrongBit) {
   Engine hamming{registers_, FMC2_ECC_HAM};
   auto correct = [&](u8 *data, u32 difference) {
     u8 stored[3] = {0x12, 0x34, 0x56}, calculated[3];
@@ -131,7 +131,7 @@ TEST_F(Fmc2Nand, ASingleWrongBitSpellsItsPosition) {
     for (int i = 0; i < 12; i++) difference |= (position >> i & 1 ? 2 : 1) << 2 * i;
     EXPECT_EQ(correct(data, difference), 1);
     EXPECT_EQ(data[position / 8], 1 << position % 8);
-    EXPECT_EQ(correct(data, difference ^ 3 << 22), 1) << "another bit";
+    EXPECT_EQ(correct(data, difference ^ 3 << 22), 1) << "the code of another bit";
     EXPECT_EQ(correct(data, difference & ~3u), -EBADMSG);
     EXPECT_EQ(correct(data, difference | 3), -EBADMSG);
     EXPECT_EQ(correct(data, 0), 0);

@@ -1,4 +1,4 @@
-// Pages and blocks of a raw NAND chip: what is read, written, corrected and refused.
+// Pages and blocks of a raw NAND chip: what is read, written, corrected and rejected.
 #include <algorithm>
 #include <numeric>
 
@@ -58,8 +58,8 @@ TEST_F(Nand, IsReadAsItWasWritten) {
   EXPECT_EQ(at(2 * 2048, data.size()), data);
   EXPECT_EQ(at(2 * 2048 + 700, 3000), Bytes(data.begin() + 700, data.begin() + 3700));
   EXPECT_EQ(flash.raw(0, 1), Bytes(2112, 0xff)) << "the page before";
-  EXPECT_EQ(flash.raw(0, 6), Bytes(2112, 0xff)) << "the page behind";
-  EXPECT_EQ(write(100, data), -EINVAL) << "between the smallest units";
+  EXPECT_EQ(flash.raw(0, 6), Bytes(2112, 0xff)) << "the page after";
+  EXPECT_EQ(write(100, data), -EINVAL) << "not aligned to the smallest unit";
   EXPECT_EQ(write(mtd->size - 2048, data), -EINVAL);
 }
 
@@ -81,18 +81,19 @@ TEST_F(Nand, BitFlipsAreCorrectedOrReported) {
   flash.die().flip_bit(0, 0, 300, 5);
   EXPECT_EQ(read(0, read_back), -EUCLEAN);
   EXPECT_EQ(read_back, data);
-  flash.die().flip_bit(0, 0, 2048 + 40 + 7, 2);  // in the stored code of another step
+  flash.die().flip_bit(0, 0, 2048 + 40 + 7, 2);  // in the stored ECC of another step
   EXPECT_EQ(read(0, read_back), -EUCLEAN);
   EXPECT_EQ(read_back, data);
   flash.die().flip_bit(0, 0, 301, 0);
   EXPECT_EQ(read(0, read_back), -EBADMSG);
   EXPECT_EQ(mtd->ecc_stats.failed, 1u);
-  EXPECT_TRUE(std::equal(data.begin() + 512, data.end(), read_back.begin() + 512)) << "the other steps are delivered";
+  EXPECT_TRUE(std::equal(data.begin() + 512, data.end(), read_back.begin() + 512))
+      << "the data of the other steps is returned";
   read_back.resize(256);
-  EXPECT_EQ(read(1024, read_back), 0) << "and can be read by themselves";
+  EXPECT_EQ(read(1024, read_back), 0) << "the other steps can be read alone";
 }
 
-TEST_F(Nand, SpareAreaByPlaceAndByLayout) {
+TEST_F(Nand, SpareAreaIsAccessedByOffsetAndByLayout) {
   ASSERT_EQ(flash.scan(), 0);
   Bytes spare = pattern(76), data = pattern(2 * 2048);
   mtd_oob_ops ops = {
@@ -100,7 +101,7 @@ TEST_F(Nand, SpareAreaByPlaceAndByLayout) {
   EXPECT_EQ(mtd_write_oob(mtd, 0, &ops), 0);
   Bytes cells = flash.raw(0, 1);
   EXPECT_TRUE(std::equal(spare.begin() + 38, spare.end(), cells.begin() + 2048 + 2));
-  EXPECT_EQ(cells[2048] & cells[2049], 0xff) << "the place of the mark of bad blocks";
+  EXPECT_EQ(cells[2048] & cells[2049], 0xff) << "reserved for the mark of bad blocks";
 
   Bytes read_back(76);
   ops = {.mode = MTD_OPS_AUTO_OOB, .ooblen = 76, .oobbuf = read_back.data()};
@@ -111,7 +112,7 @@ TEST_F(Nand, SpareAreaByPlaceAndByLayout) {
   EXPECT_TRUE(std::equal(spare.begin() + 30, spare.begin() + 38, read_back.begin()));
   ops.ooboffs = 38;
   EXPECT_EQ(mtd_read_oob(mtd, 0, &ops), -EINVAL);
-  // More than a page has behind the offset comes from the next one, never from behind the area.
+  // If a page has fewer bytes after the offset, the rest comes from the next page's spare area.
   ops = {.mode = MTD_OPS_PLACE_OOB, .ooblen = 20, .ooboffs = 54, .oobbuf = read_back.data()};
   EXPECT_EQ(mtd_read_oob(mtd, 0, &ops), 0);
   Bytes first = flash.raw(0, 0);
@@ -132,23 +133,23 @@ TEST_F(Nand, WriteProtectionIsAnError) {
   EXPECT_EQ(at(0, 2048), pattern(2048));
 }
 
-TEST_F(Nand, WornBlocksFailAndAreNamed) {
+TEST_F(Nand, ErrorsReportTheAddressOfAWornBlock) {
   ASSERT_EQ(flash.scan(), 0);
   for (u32 block : {4, 5, 6}) write(flash.offset(block), pattern(2048));
   flash.die().wear_out(5);
   EXPECT_EQ(erase(flash.offset(4), 3 * mtd->erasesize), -EIO);
   EXPECT_EQ(request.fail_addr, flash.offset(5));
   EXPECT_EQ(flash.raw(4, 0), Bytes(2112, 0xff));
-  EXPECT_EQ(at(flash.offset(6), 2048), pattern(2048)) << "behind the failure nothing is erased";
-  EXPECT_EQ(write(flash.offset(5, 63), pattern(2 * 2048)), -EIO) << "whatever becomes of the next page";
+  EXPECT_EQ(at(flash.offset(6), 2048), pattern(2048)) << "nothing is erased after the failure";
+  EXPECT_EQ(write(flash.offset(5, 63), pattern(2 * 2048)), -EIO) << "even if the next page can be written";
 }
 
-TEST_F(Nand, BlocksAreMarkedWhereEverybodyLooks) {
+TEST_F(Nand, BadBlocksAreMarkedInTheirFirstTwoPages) {
   ASSERT_EQ(flash.scan(), 0);
   write(flash.offset(7), pattern(2048));
   flash.die().wear_out(8);
   EXPECT_EQ(mtd_block_markbad(mtd, loff_t(flash.offset(7, 33))), 0);
-  EXPECT_EQ(mtd_block_markbad(mtd, loff_t(flash.offset(8))), 0) << "worn blocks take the mark too";
+  EXPECT_EQ(mtd_block_markbad(mtd, loff_t(flash.offset(8))), 0) << "worn blocks can be marked, too";
   for (u32 block : {7, 8})
     for (u32 page : {0, 1}) EXPECT_EQ(flash.raw(block, page)[2048], 0);
   EXPECT_EQ(flash.raw(7, 33), Bytes(2112, 0xff));
@@ -156,11 +157,11 @@ TEST_F(Nand, BlocksAreMarkedWhereEverybodyLooks) {
   ASSERT_EQ(flash.scan(), 0);
   for (u32 block = 6; block < 10; block++)
     EXPECT_EQ(mtd_block_isbad(mtd, loff_t(flash.offset(block))), block == 7 || block == 8);
-  EXPECT_EQ(mtd_block_markbad(mtd, loff_t(flash.offset(7))), 0) << "twice";
+  EXPECT_EQ(mtd_block_markbad(mtd, loff_t(flash.offset(7))), 0) << "already marked";
 
   write(0, pattern(2048));
   EXPECT_EQ(mtd_block_markbad(mtd, loff_t(mtd->size)), -EINVAL);
-  EXPECT_EQ(mtd->_block_markbad(mtd, loff_t(mtd->size)), -EINVAL) << "as partitions ask";
+  EXPECT_EQ(mtd->_block_markbad(mtd, loff_t(mtd->size)), -EINVAL) << "called directly, as partitions do";
   EXPECT_EQ(at(0, 2048), pattern(2048));
 
   EXPECT_EQ(erase(flash.offset(7), mtd->erasesize), -EIO);
@@ -184,7 +185,7 @@ TEST_F(TwoDies, AreOneMemory) {
   EXPECT_EQ(flash.raw(1024, 0), Bytes(2112, 0xff));
 }
 
-// Chips that can read a page with other thresholds are asked to before it is given up.
+// If a page can't be corrected, it is read again with other thresholds, on chips that support this.
 TEST_F(TwoDies, PagesAreReadAgainAtOtherLevels) {
   static std::vector<int> levels;
   levels.clear();
@@ -210,7 +211,7 @@ struct WideNand : Nand {
   WideNand() : Nand{"ONFI-2G-X16"} {}
 };
 
-TEST_F(WideNand, MovesWords) {
+TEST_F(WideNand, TransfersSixteenBitWords) {
   ASSERT_EQ(flash.scan(), 0);
   Bytes data = pattern(2 * 2048);
   EXPECT_EQ(write(0, data), 0);
@@ -225,7 +226,7 @@ TEST_F(WideNand, MovesWords) {
 }
 
 // The bus cycles of the old chips with pages of 512 bytes.
-TEST(SmallPages, AreReachedByPointers) {
+TEST(SmallPages, AreAccessedWithPointerCommands) {
   static std::string cycles;
   nand_chip chip{};
   chip.mtd.priv = &chip;
@@ -259,7 +260,7 @@ TEST(SmallPages, AreReachedByPointers) {
   }
 }
 
-// Engines in the controller, played by the software's code: the data passes them on its way.
+// ECC engines in the controller, simulated with the functions of the software ECC. All data passes through them.
 struct EccMode {
   nand_ecc_modes_t mode;
   int prepad, postpad;
@@ -287,7 +288,7 @@ class NandEngine : public Nand, public testing::WithParamInterface<EccMode> {
   static inline bool engine_fails;
 };
 
-TEST_P(NandEngine, CorrectsWhatPassesIt) {
+TEST_P(NandEngine, CorrectsDataWhileItIsRead) {
   ASSERT_EQ(flash.scan(), 0);
   Bytes data = pattern(2048), read_back(2048), spare(64, 0xff);
   mtd_oob_ops ops = {.len = 2048, .ooblen = 64, .datbuf = data.data(), .oobbuf = spare.data()};
@@ -312,7 +313,7 @@ TEST_P(NandEngine, CorrectsWhatPassesIt) {
   EXPECT_EQ(read_back, Bytes(2048, 0xff));
 }
 
-// Data without its code could never be read again.
+// Data without its ECC could never be read again.
 TEST_P(NandEngine, NothingIsProgrammedWhenItFails) {
   ASSERT_EQ(flash.scan(), 0);
   engine_fails = true;
@@ -320,7 +321,7 @@ TEST_P(NandEngine, NothingIsProgrammedWhenItFails) {
   EXPECT_EQ(flash.raw(0, 0), Bytes(2112, 0xff));
 }
 
-// A page that was read in part is kept for the next part.
+// After a partial read, the whole page is kept in a buffer for the next part, unless the page changes.
 TEST_P(NandEngine, ChangedPagesAreReadAnew) {
   ASSERT_EQ(flash.scan(), 0);
   const Bytes data = pattern(2048), part(data.begin(), data.begin() + 512), empty(512, 0xff);
@@ -328,12 +329,12 @@ TEST_P(NandEngine, ChangedPagesAreReadAnew) {
   write(0, data);
   EXPECT_EQ(at(0, 512), part);
   write(4096, Bytes(512, 0x55));
-  EXPECT_EQ(at(0, 512), part) << "the other page has passed the same buffer";
+  EXPECT_EQ(at(0, 512), part) << "the other page was written through the same buffer";
   EXPECT_EQ(erase(0, mtd->erasesize, true), 0);
   EXPECT_EQ(at(0, 512), empty);
 }
 
-TEST_P(NandEngine, SpareAreaIsWrittenByItself) {
+TEST_P(NandEngine, TheSpareAreaCanBeWrittenAlone) {
   ASSERT_EQ(flash.scan(), 0);
   Bytes spare(64, 0xff), read_back(64);
   spare[63] = 0x5a;

@@ -1,5 +1,5 @@
-// The table of bad blocks: made from the makers' marks, kept on the flash in two copies, renewed when a block wears
-// out.
+// The table of bad blocks: created from the factory marks, stored on the flash in two copies, updated when a block
+// wears out.
 #include "drivers/mtd/nand/raw/bad_blocks/nand_bbt.h"
 
 #include <algorithm>
@@ -41,7 +41,7 @@ class NandBbt : public testing::TestWithParam<u32> {
     }
     return text;
   }
-  // Only one copy knows of block 11, as if the power had failed between the two.
+  // Starts with only one copy that lists block 11, as if the power had failed between writing the two.
   void start_with_older_copy() {
     start();
     markbad(10);
@@ -60,7 +60,7 @@ class NandBbt : public testing::TestWithParam<u32> {
   RawNandFlash flash;
 };
 
-TEST_P(NandBbt, IsMadeFromTheMarksAndKept) {
+TEST_P(NandBbt, IsCreatedFromBadBlockMarksAndSaved) {
   for (int block : {3, 500}) flash.die().mark_factory_bad(block);
   start();
   EXPECT_EQ(isbad(3), 1);
@@ -76,7 +76,7 @@ TEST_P(NandBbt, IsMadeFromTheMarksAndKept) {
   start();
   EXPECT_EQ(bad_blocks(), (std::set{3, 100, 500}));
   EXPECT_EQ(copies(), "main 1023 v2; mirror 1022 v2; ");
-  EXPECT_EQ(flash.die().planned_faults().at, 1u) << "a start with nothing new wears no block";
+  EXPECT_EQ(flash.die().planned_faults().at, 1u) << "a start without changes erases nothing";
 }
 
 TEST_P(NandBbt, NewerCopyWinsAndRenewsTheOther) {
@@ -84,9 +84,9 @@ TEST_P(NandBbt, NewerCopyWinsAndRenewsTheOther) {
   isbad(0);
   for (int lost : {1023, 1022}) {
     auto old = flash.raw(lost, 0, 64);
-    EXPECT_EQ(markbad(lost), 0) << "blocks of the table are left alone";
+    EXPECT_EQ(markbad(lost), 0) << "the table's own blocks are not marked";
     EXPECT_EQ(markbad(lost - 500), 0);
-    // As if the power had failed between the two.
+    // As if the power had failed between writing the two copies.
     flash.die().image().write(flash.die().page_offset(lost, 0), std::as_bytes(std::span(old)));
     start();
     EXPECT_EQ(isbad(lost - 500), 1);
@@ -124,10 +124,11 @@ TEST_P(NandBbt, DamagedCopyIsReplacedByTheOther) {
   start();
   EXPECT_EQ(flash.mtd()->ecc_stats.corrected, 0u);
   isbad(0);
-  EXPECT_EQ(flash.mtd()->ecc_stats.corrected, 0u) << "worn copies are written afresh";
+  EXPECT_EQ(flash.mtd()->ecc_stats.corrected, 0u) << "copies with flipped bits are rewritten";
 }
 
-// A chip that does not answer for a moment. `block` is one of those where a copy may be; -1: all.
+// Makes the next `number` reads fail, as if the chip didn't answer for a moment. If `block` isn't -1, only reads of
+// this block fail.
 void fail_reads(mtd_info *mtd, int number, int block = -1) {
   static int (*read)(mtd_info *, loff_t, mtd_oob_ops *), errors, failing;
   auto read_or_fail = +[](mtd_info *mtd, loff_t from, mtd_oob_ops *ops) {
@@ -139,19 +140,19 @@ void fail_reads(mtd_info *mtd, int number, int block = -1) {
   failing = block;
 }
 
-TEST_P(NandBbt, CopiesThatCantBeReadAreReadWhenItMatters) {
-  constexpr int kAllPlaces = 8;  // four for each copy
+TEST_P(NandBbt, BlockMarksAreUsedWhileTheTableIsUnreadable) {
+  constexpr int kAllPlaces = 8;  // reads in a search for the table: four blocks for each of the two copies
   start();
   markbad(10);
-  flash.die().mark_factory_bad(700);  // what the table doesn't say is not so
+  flash.die().mark_factory_bad(700);  // not in the table, so it counts as good
   const std::string before = copies();
-  for (int errors : {kAllPlaces, kAllPlaces + 1}) {  // with one more there are no marks either
+  for (int errors : {kAllPlaces, kAllPlaces + 1}) {  // one more: the scan of the blocks' marks fails, too
     start();
     fail_reads(flash.mtd(), errors);
-    EXPECT_EQ(isbad(10), 1) << "by its mark";
+    EXPECT_EQ(isbad(10), 1) << "known from its own mark";
     EXPECT_EQ(isbad(1023), 2);
     fail_reads(flash.mtd(), errors);
-    // On chips where that lasts, the marks are all there is, and UBI must be able to go on.
+    // On chips whose table can never be read, the blocks' marks are all there is, and UBI must be able to continue.
     EXPECT_EQ(markbad(errors), errors == kAllPlaces ? 0 : -EIO);
     EXPECT_EQ(copies(), before);
   }
@@ -163,8 +164,8 @@ TEST_P(NandBbt, CopiesThatCantBeReadAreReadWhenItMatters) {
   }
 }
 
-// A chip that hangs gives the pattern of erased pages until it is reset, as marking a block does.
-TEST_P(NandBbt, AHangCostsNoBadBlock) {
+// A chip that hangs returns 0xff, like erased pages, until it is reset. Marking a block resets it.
+TEST_P(NandBbt, AHangLosesNoBadBlockEntry) {
   for (int block : {3, 500}) flash.die().mark_factory_bad(block);
   start();
   isbad(0);
@@ -191,14 +192,14 @@ TEST_P(NandBbt, ACopyThatCantBeReadIsNotReplacedByAnOlderOne) {
   EXPECT_EQ(bad_blocks(), (std::set{10, 11}));
 }
 
-TEST_P(NandBbt, ABlockMarkedWithAnOlderTableJoinsTheNewerOne) {
+TEST_P(NandBbt, MarkingWithAnOlderCopyKeepsNewerEntries) {
   start_with_older_copy();
   fail_reads(flash.mtd(), 1, 1023);
   EXPECT_EQ(isbad(11), 0);
   EXPECT_EQ(markbad(12), 0);
   start();
   EXPECT_EQ(bad_blocks(), (std::set{10, 11, 12}));
-  // A place that can never be read.
+  // The same if every read of block 1023 fails until the next start.
   start();
   fail_reads(flash.mtd(), 1'000'000, 1023);
   EXPECT_EQ(markbad(13), 0);
@@ -228,7 +229,7 @@ TEST_P(NandBbt, ProtectedChipIsNotTakenForWorn) {
   flash.die().mark_factory_bad(3);
   flash.die().set_write_protect(true);
   start();
-  EXPECT_EQ(isbad(3), 1) << "by its mark";
+  EXPECT_EQ(isbad(3), 1) << "known from its own mark";
   EXPECT_EQ(isbad(1023), 0);
   EXPECT_EQ(copies(), "");
 }
@@ -249,7 +250,8 @@ TEST_P(NandBbt, SurvivesPowerCuts) {
     bool completed = !power.is_cut();
     power.power_on();
     start();
-    // The weak code of this chip may take a page without its code for one with a single wrong bit: a good block more.
+    // This chip's weak ECC may take a page whose code wasn't written yet for one with a single wrong bit. Then one good
+    // block may be listed, too.
     EXPECT_EQ(isbad(10), 1) << writes;
     EXPECT_LE(bad_blocks().size(), 3u);
     if (completed) break;
@@ -263,7 +265,7 @@ class TwoDieBbt : public NandBbt {
   TwoDieBbt() : NandBbt{2} {}
 };
 
-TEST_P(TwoDieBbt, HasATableOnEach) {
+TEST_P(TwoDieBbt, HasATableOnEachDie) {
   flash.die(1).mark_factory_bad(5);
   start();
   EXPECT_EQ(isbad(1024 + 5), 1);
@@ -277,8 +279,8 @@ TEST_P(TwoDieBbt, HasATableOnEach) {
   EXPECT_EQ(isbad(5), 0);
 }
 
-// Drivers may keep the table elsewhere, and with more bits.
-TEST_P(NandBbt, StaysBesideOtherContentAtAFixedPage) {
+// Drivers may keep the table elsewhere, and with more bits for each block.
+TEST_P(NandBbt, KeepsOtherDataInItsBlock) {
   constexpr u32 kBits[] = {1, 2, 4, 8};
   for (u32 bits : kBits) {
     start();

@@ -1,4 +1,4 @@
-// Which raw NAND chip is there, and what is made of its own description.
+// Identifies raw NAND chips by their ID and by the description that they contain.
 #include <cstring>
 
 #include <gtest/gtest.h>
@@ -21,7 +21,7 @@ std::string geometry(const nand_chip &chip) {
   return text;
 }
 
-TEST(NandDetection, FindsChipsByIdAndByTheirOwnWords) {
+TEST(NandDetection, FindsChipsByIdAndByParameterPage) {
   struct {
     const char *part, *geometry, *name;
     int onfi;
@@ -59,9 +59,9 @@ TEST(NandDetection, GoesOnToTheNextSourceWhenADescriptionIsDamaged) {
   EXPECT_NE(console_output.find("Could not find valid ONFI parameter page"), std::string::npos);
 }
 
-TEST(NandDetection, TakesJedecPagesAndOddNumbersOfBlocks) {
+TEST(NandDetection, SupportsJedecPagesAndAnyNumberOfBlocks) {
   Shape shape = simboard::raw_nand_shape("ONFI-1G-X8");
-  shape.id = {0x2c, 0x99, 0x80, 0x95};  // in no table
+  shape.id = {0x2c, 0x99, 0x80, 0x95};  // not in the table of known chips
   shape.parameters = Shape::ParameterPage::kJedec;
   RawNandFlash jedec{shape};
   EXPECT_EQ(nand_scan_ident(jedec.mtd(), 1, nullptr), 0);
@@ -79,7 +79,7 @@ TEST(NandDetection, TakesJedecPagesAndOddNumbersOfBlocks) {
   EXPECT_EQ(nand_scan_ident(silent.mtd(), 1, nullptr), -ENODEV);
 }
 
-// A chip could describe itself in a way that no address or buffer can follow.
+// A chip's description is untrusted: its geometry may exceed what addresses and buffers can hold.
 TEST(NandDetection, RefusesImpossibleGeometry) {
   const struct {
     u32 page, spare, pages_per_block, blocks;
@@ -87,7 +87,7 @@ TEST(NandDetection, RefusesImpossibleGeometry) {
   } kCases[] = {
       {0, 64, 64, 1024, true},   {3000, 64, 64, 1024, true}, {2048, 80, 64, 1024},
       {2048, 100, 64, 1024},     {2048, 64, 1, 8192},  // the table of bad blocks is larger than a block
-      {2048, 64, 1 << 10, 2},                          // and has too few to lie in
+      {2048, 64, 1 << 10, 2},                          // too few blocks for the table
       {2048, 64, 64, 1u << 31},                        // more pages than an address can name
       {2048, 64, 1 << 20, 1024},
   };
@@ -115,18 +115,18 @@ TEST(NandDetection, CountsIdenticalDiesOnly) {
   EXPECT_EQ(two.mtd()->size, 256 * MiB);
 }
 
-TEST(NandDetection, PresetBusWidthHasToFitUnlessTheChipMayChoose) {
+TEST(NandDetection, PresetBusWidthMustMatchTheChip) {
   RawNandFlash flash{"ONFI-1G-X8"};
   flash.chip.options = NAND_OPT_BUS16;
   EXPECT_EQ(nand_scan_ident(flash.mtd(), 1, nullptr), -EINVAL);
 }
 
-// What the maker's own ID bytes tell.
+// Some makers encode the geometry and the required ECC in further bytes of the ID.
 TEST(NandDetection, DecodesLongIds) {
   struct {
     u8 id[8];
     int id_length;
-    u32 page, spare, block;  // KiB
+    u32 page, spare, block;  // page and spare in bytes, block in KiB
     int strength, step;
   } constexpr kCases[] = {
       {{0xad, 0xd7, 0x94, 0x5a, 0x74, 0x42, 0xad, 0xd7}, 6, 8192, 640, 256, 0, 0},
@@ -152,14 +152,14 @@ TEST(NandDetection, DecodesLongIds) {
   }
 }
 
-TEST(NandDetection, TableOfChipsIsWhole) {
+TEST(NandDetection, KnownChipsHaveUniqueIds) {
   int rows = 0, by_device[256] = {};
   for (const nand_flash_dev *type = nand_flash_ids; type->name; type++, rows++)
     EXPECT_FALSE(!type->id_len && by_device[type->id[1]]++) << type->name;
   EXPECT_EQ(rows, 87);
 }
 
-TEST(NandTimings, OfAModeAndOfTheChip) {
+TEST(NandTimings, ComeFromTheModeAndTheChip) {
   nand_chip chip{};
   nand_data_interface timings;
   EXPECT_EQ(onfi_init_data_interface(&chip, &timings, NAND_SDR_IFACE, 6), -EINVAL);
@@ -173,7 +173,7 @@ TEST(NandTimings, OfAModeAndOfTheChip) {
   EXPECT_EQ(timings.sdr.tBERS_max, 3'000'000'000u);
 }
 
-// The fastest mode of the chip that the controller can do as well; the chip has to be told.
+// The loader chooses the fastest mode that controller and chip support, and sets it in the chip.
 TEST(NandTimings, ControllerAndChipAgree) {
   static std::vector<std::pair<int, u32>> calls;
   calls.clear();

@@ -1,4 +1,4 @@
-// NAND chips of any bus: places, the table of block states, and what becomes of bad blocks.
+// NAND chips on any bus: positions, the table of block states, and how bad blocks are handled.
 #include "drivers/mtd/nand/nand_device.h"
 
 #include <set>
@@ -55,7 +55,7 @@ class NandDeviceTest : public testing::Test {
   Chip nand{};
 };
 
-TEST_F(NandDeviceTest, Places) {
+TEST_F(NandDeviceTest, PositionsAreConvertedToRowsAndOffsets) {
   EXPECT_EQ(nand.rowconv.eraseblock_addr_shift, 6u);
   EXPECT_EQ(nand.rowconv.lun_addr_shift, 16u);
   nand_pos pos = block(5, 3);
@@ -70,7 +70,7 @@ TEST_F(NandDeviceTest, Places) {
   EXPECT_EQ(nanddev_pos_to_offs(&nand, &pos), 1024 * 64 * 2048u);
 }
 
-TEST_F(NandDeviceTest, EntriesOfTheTableDoNotTouchEachOther) {
+TEST_F(NandDeviceTest, TableEntriesDoNotOverlap) {
   for (u32 entry = 0; entry < 2048; entry++)
     EXPECT_EQ(nanddev_bbt_set_block_status(&nand, entry, nand_bbt_block_status(entry % 5)), 0);
   EXPECT_EQ(nanddev_bbt_set_block_status(&nand, 21, NAND_BBT_BLOCK_FACTORY_BAD), 0);
@@ -80,7 +80,7 @@ TEST_F(NandDeviceTest, EntriesOfTheTableDoNotTouchEachOther) {
   EXPECT_EQ(nanddev_bbt_get_block_status(&nand, 2048), -ERANGE);
 }
 
-TEST_F(NandDeviceTest, AMarkCountsOnlyWhenItLasts) {
+TEST_F(NandDeviceTest, MarkingSucceedsOnlyIfTheMarkIsStored) {
   nand_pos pos = block(7, 12);
   EXPECT_EQ(nanddev_markbad(&nand, &pos), 0);
   EXPECT_TRUE(nand.marked.contains(7));
@@ -89,7 +89,7 @@ TEST_F(NandDeviceTest, AMarkCountsOnlyWhenItLasts) {
   EXPECT_EQ(nanddev_markbad(&nand, &pos), 0) << "already bad";
   EXPECT_EQ(mtd.ecc_stats.badblocks, 1u);
 
-  nand.marker_result = -EIO;  // as nand.worn blocks report although the bytes took
+  nand.marker_result = -EIO;  // as from worn blocks, although the mark was written
   pos = block(9);
   EXPECT_EQ(nanddev_markbad(&nand, &pos), 0);
   nand.marker_takes = false;
@@ -101,7 +101,7 @@ TEST_F(NandDeviceTest, AMarkCountsOnlyWhenItLasts) {
   EXPECT_LT(nanddev_markbad(&nand, &pos), 0);
 }
 
-TEST_F(NandDeviceTest, ABlockWithoutAnAnswerIsNeitherGoodNorBad) {
+TEST_F(NandDeviceTest, AnUnreadableBlockMarkIsAnError) {
   nand_pos pos = block(3);
   nand.silent = true;
   EXPECT_EQ(nanddev_isbad(&nand, &pos), -ETIMEDOUT);
@@ -122,7 +122,7 @@ TEST_F(NandDeviceTest, EraseStopsWhereItFails) {
   EXPECT_EQ(nanddev_mtd_erase(&mtd, &request), 0);
   EXPECT_EQ(nand.erased, (std::vector<u32>{3, 4, 5}));
   nand.marked.clear();
-  EXPECT_FALSE(nanddev_isbad(&nand, &pos)) << "looked at again";
+  EXPECT_FALSE(nanddev_isbad(&nand, &pos)) << "its mark is read again after an erase";
 
   nand.worn.insert(4);
   EXPECT_EQ(nanddev_mtd_erase(&mtd, &request), -EIO);
@@ -133,7 +133,7 @@ TEST_F(NandDeviceTest, EraseStopsWhereItFails) {
   EXPECT_TRUE(nand.erased.empty());
 }
 
-TEST_F(NandDeviceTest, RequestsArePutTogetherFromPages) {
+TEST_F(NandDeviceTest, RequestsAreSplitIntoPages) {
   u8 data[5000], spare[30];
   mtd_oob_ops ops{.mode = MTD_OPS_AUTO_OOB, .len = 3000, .ooblen = 30, .ooboffs = 4, .datbuf = data, .oobbuf = spare};
   std::string pages;

@@ -1,4 +1,4 @@
-// Raw NAND flash is shared with Linux: it has to find its pages and its table of bad blocks as it writes them itself.
+// Raw NAND flash is shared with Linux: the loader must write pages and the table of bad blocks exactly as Linux does.
 #include <gtest/gtest.h>
 
 #include "drivers/mtd/nand/raw/nand_chip.h"
@@ -8,7 +8,7 @@
 namespace tarn {
 namespace {
 
-// What Linux simulates under the same ID.
+// The same chip as the one that Linux simulates with this ID.
 simboard::RawNandShape simulated_by_linux() {
   simboard::RawNandShape shape = simboard::raw_nand_shape("PLAIN-1G-X8");
   shape.id = {0x20, 0xa1, 0x00, 0x15};
@@ -21,7 +21,7 @@ void append(std::vector<u8> *image, const std::vector<u8> &pages) {
   image->insert(image->end(), pages.begin(), pages.end());
 }
 
-// Both copies, and a marked block, byte for byte.
+// Compares both copies of the table, a marked block and a good one, byte for byte.
 TEST(NandForLinux, TableOfBadBlocksIsTheSame) {
   for (bool in_data : {false, true}) {
     RawNandFlash flash{simulated_by_linux()};
@@ -49,7 +49,7 @@ TEST(NandForLinux, PagesAreReadAndCorrected) {
   for (size_t i = 0; i < data.size(); i++) data[i] = u8(i * 7 + i / 256);
   size_t length;
   ASSERT_EQ(mtd_write(flash.mtd(), 0, data.size(), &length, data.data()), 0);
-  // What Linux writes itself is the same to the last byte, so that we can read it, too.
+  // Linux itself writes exactly the same bytes, so the loader can read its pages, too.
   LinuxCase{"nand-pages-of-linux",
             kSimulate +
                 "\nnandwrite -q -n -o /dev/mtd0 $1\nnanddump -q -l 6144 /dev/mtd0 >/tmp/data\n"

@@ -1,6 +1,6 @@
-// What serial NAND chips tell about their failures, and how each maker tells that bits had flipped: whoever misses it
-// keeps data on a dying block. The chip is one on paper, which is empty and always has the same status; real commands
-// are tried on the running board.
+// How serial NAND chips report failures, and how each maker reports corrected bits: if the driver misses them, data
+// stays on a dying block. `StubChip` is an empty chip that always returns the same status. Real commands are tested on
+// the simulated board.
 #include <functional>
 #include <map>
 #include <utility>
@@ -14,11 +14,11 @@
 namespace tarn {
 namespace {
 
-struct PaperChip {
+struct StubChip {
   u8 maker, device, status;
   std::map<u8, u8> registers;  // others can't be read
-  u8 ecc_status;               // that a command of its own reads
-  int fails_at;                // the command that won't reach it, 1 being the next
+  u8 ecc_status;               // read with a separate command
+  int fails_at;                // the command that fails: 1 is the next one, 0 none
 } chip;
 
 int execute(spi_slave *, const spi_mem_op *op) {
@@ -50,13 +50,13 @@ constexpr dm_spi_ops kOperations = {
     .set_speed = [](udevice *, uint) { return 0; },
     .set_mode = [](udevice *, uint) { return 0; },
 };
-constexpr udevice_id kIds[] = {{"test,paper-nand-bus"}, {}};
-DRIVER(test_paper_nand_bus) = {.name = "test_paper_nand_bus", .id = UCLASS_SPI, .of_match = kIds, .ops = &kOperations};
+constexpr udevice_id kIds[] = {{"test,stub-nand-bus"}, {}};
+DRIVER(test_stub_nand_bus) = {.name = "test_stub_nand_bus", .id = UCLASS_SPI, .of_match = kIds, .ops = &kOperations};
 
 struct SpiNand : DriverModelTest {
   mtd_info *find_chip() {
     start(
-        "#address-cells = <1>; #size-cells = <0>; spi { compatible = \"test,paper-nand-bus\"; #address-cells = <1>;"
+        "#address-cells = <1>; #size-cells = <0>; spi { compatible = \"test,stub-nand-bus\"; #address-cells = <1>;"
         " #size-cells = <0>; chip@0 { compatible = \"spi-nand\"; reg = <0>; }; };");
     udevice *dev;
     return uclass_get_device(UCLASS_MTD, 0, &dev) ? nullptr : uclass_priv<mtd_info>(dev);
@@ -65,12 +65,12 @@ struct SpiNand : DriverModelTest {
   __lsan::ScopedDisabler what_belongs_to_a_chip_stays;
 };
 
-TEST_F(SpiNand, EachMakerTellsFlippedBitsInHisOwnWay) {
+TEST_F(SpiNand, EccStatusIsDecodedForEachManufacturer) {
   constexpr int kUnknown = -EINVAL, kLost = -EBADMSG;
   constexpr u8 kGigaDevice = 0xc8, kMacronix = 0xc2, kMicron = 0x2c, kToshiba = 0x98, kWinbond = 0xef;
   const struct {
-    PaperChip chip;
-    int flips;  // or the error
+    StubChip chip;
+    int flips;  // or a negative error
   } kCases[] = {
       {{kGigaDevice, 0xd1, 0x00}, 0},
       {{kGigaDevice, 0xd1, 0x10, {{0xf0, 0x00}}}, 4},
@@ -88,7 +88,7 @@ TEST_F(SpiNand, EachMakerTellsFlippedBitsInHisOwnWay) {
       {{kMacronix, 0x12, 0x10, {}, 5}, 4},
       {{kMacronix, 0x12, 0x20}, kLost},
       {{kMacronix, 0x12, 0x30}, kUnknown},
-      {{kMacronix, 0x22, 0x10, {}, 1}, 4},  // it has no such command
+      {{kMacronix, 0x22, 0x10, {}, 1}, 4},  // has no command for the number of flips
       {{kMicron, 0x24, 0x10}, 3},
       {{kMicron, 0x24, 0x20}, kLost},
       {{kMicron, 0x24, 0x30}, 6},
@@ -132,7 +132,7 @@ TEST_F(SpiNand, NoFailureCountsAsSuccess) {
   auto mark_bad = [&](u64 at) { return mtd->_block_markbad(mtd, loff_t(at)); };
 
   const std::function<int(u64)> operations[] = {read, write, erase, mark_bad};
-  u64 block = 0;  // another one each time: nothing is known about it yet
+  u64 block = 0;  // another one each time, because the states of blocks are cached
   for (const auto &operation : operations) {
     for (int at = 1;; at++, block += mtd->erasesize) {
       SCOPED_TRACE(testing::Message() << "operation " << &operation - operations << ", command " << at);

@@ -1,4 +1,4 @@
-// The "ubi" command, and volumes as their clients open them.
+// The "ubi" command, and volumes opened by other code.
 #include <algorithm>
 #include <cstring>
 
@@ -14,7 +14,7 @@ namespace {
 
 struct UbiCommand : UbiTest {
   UbiCommand() { attach(); }
-  // With @ for the address of the content.
+  // In `command`, @ stands for the address of `content`.
   std::string run_with_content(std::string command) {
     char address[20];
     snprintf(address, sizeof(address), "%lx", ulong(content.data()));
@@ -23,7 +23,7 @@ struct UbiCommand : UbiTest {
   std::vector<u8> content = noise(400'000);
 };
 
-TEST_F(UbiCommand, RefusesWhatCannotBe) {
+TEST_F(UbiCommand, InvalidCommandsAreRejected) {
   const std::string long_name(128, 'x'), longest_name(127, 'x');
   const struct {
     std::string command, output;
@@ -73,7 +73,7 @@ TEST_F(UbiCommand, AVolumeIsWrittenInPieces) {
     for (size_t done = 0x1000, piece; done < 0x50000; done += piece) {
       piece = std::min<size_t>(0x50000 - done, 0x12345);
       char command[80];
-      // More than was announced is not taken.
+      // The last piece is one byte longer than announced, which is ignored.
       snprintf(command, sizeof(command), "ubi write.part %lx v %lx", start + done, piece + (done + piece == 0x50000));
       run(command);
       EXPECT_EQ(status, 0);
@@ -82,7 +82,7 @@ TEST_F(UbiCommand, AVolumeIsWrittenInPieces) {
     auto written = read("v");
     written.resize(0x50000);
     EXPECT_TRUE(std::equal(written.begin(), written.end(), content.begin()));
-    // Nothing of it is left in an emptied one, which takes no more.
+    // An emptied volume contains nothing of the old data, and accepts no further pieces.
     EXPECT_EQ(write("v", {}), 0);
     run_with_content("ubi write.part @ v 10");
     EXPECT_NE(status, 0);
@@ -92,14 +92,14 @@ TEST_F(UbiCommand, AVolumeIsWrittenInPieces) {
   }
 }
 
-// Linux writes to what looks erased in a file system's image, and no NAND memory takes a page twice.
-TEST_F(UbiCommand, WhatIsErasedInAnImageStaysErased) {
+// Linux writes to pages that look erased in a file system's image, and NAND pages can't be written twice.
+TEST_F(UbiCommand, ErasedPagesOfAnImageAreNotWritten) {
   run("ubi create v 60000 d");
   EXPECT_EQ(write("v", std::vector<u8>(0x50000, 0xff)), 0);
   EXPECT_EQ(ubi_find_volume("v")->eba_tbl[0], -1);
 }
 
-// On NOR nothing but the volume's own checksum tells.
+// On NOR flash, which has no ECC, only the volume's own checksum can detect changed bits.
 TEST_F(UbiCommand, ChangedBitsOfAStaticVolumeAreNoticed) {
   run("ubi create v 60000 s");
   std::string output = run_with_content("ubi write @ v 50000");
@@ -129,11 +129,11 @@ TEST_F(UbiCommand, AMountedVolumeIsUnmountedBeforeItChanges) {
   }
 }
 
-TEST_F(UbiCommand, HeadersAreWhereTheUserSays) {
+TEST_F(UbiCommand, TheUserCanSetTheHeaderOffset) {
   const struct {
     int subpages;
     const char *offset;
-    int leb_start;  // 0: refused
+    int leb_start;  // 0: rejected
   } kCases[] = {
       {0, nullptr, 4096},
       {2, nullptr, 2048},
@@ -165,7 +165,7 @@ TEST_F(UbiCommand, HeadersAreWhereTheUserSays) {
   }
 }
 
-TEST_F(UbiCommand, ClientsShareAVolumeAsTheirModesAllow) {
+TEST_F(UbiCommand, OpenModesDecideWhoCanShareAVolume) {
   run("ubi create v 100000; ubi create vol 100 s");
   ASSERT_EQ(write("v", content) + write("vol", {1, 2, 3}), 0);
   const struct {

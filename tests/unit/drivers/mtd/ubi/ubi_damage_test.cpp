@@ -1,4 +1,4 @@
-// Flash contents that no UBI has written: damaged ones, and made-up ones whose checksums are right.
+// Flash contents that UBI never writes: damaged ones, and forged ones with correct checksums.
 #include "lib/error_codes.h"
 #include "ubi_flash.h"
 
@@ -17,7 +17,8 @@ struct UbiDamage : UbiTest {
     ubi_detach();
     before = flash.data;
   }
-  // What a changed flash leads to: part of what is printed, or "" when it attaches and the volumes can be read.
+  // Attaches the changed flash, and restores it afterwards. `message` is part of what must be printed. If it is "",
+  // attaching must succeed, and both volumes are read. `what` describes the change.
   void expect(const char *message, const char *what) {
     take_output();
     bool attached = attach();
@@ -36,7 +37,7 @@ struct UbiDamage : UbiTest {
   std::vector<u8> before;
 };
 
-TEST_F(UbiDamage, HeadersThatCannotBe) {
+TEST_F(UbiDamage, InvalidHeadersAreReported) {
   using Hdr = ubi_vid_hdr;
   const struct {
     const char *message;
@@ -55,7 +56,7 @@ TEST_F(UbiDamage, HeadersThatCannotBe) {
       {"incompatible internal volume", [](Hdr &hdr) { hdr.vol_id = 0x7ffff000, hdr.compat = UBI_COMPAT_REJECT; }},
       {"", [](Hdr &hdr) { hdr.vol_id = 0x7ffff000, hdr.compat = UBI_COMPAT_PRESERVE; }},
       {"", [](Hdr &hdr) { hdr.vol_id = 0x7ffff000, hdr.compat = UBI_COMPAT_DELETE; }},
-      {"", [](Hdr &hdr) { hdr.vol_id = 5; }},  // a volume that the table does not know
+      {"", [](Hdr &hdr) { hdr.vol_id = 5; }},  // a volume that is not in the table
       {"two LEBs with same sequence number",
        [](Hdr &hdr) { hdr.lnum = 0, hdr.sqnum = hdr.sqnum - 1, hdr.data_size = 126'976; }},
   };
@@ -64,7 +65,7 @@ TEST_F(UbiDamage, HeadersThatCannotBe) {
     expect(message, message);
   }
   forge_vid_hdr(peb_a, [](Hdr &hdr) { hdr.lnum = 2; });
-  expect("bad attaching information, error 1", "a LEB right behind the end of its volume");
+  expect("bad attaching information, error 1", "a LEB right after the end of its volume");
   // An unfinished copy of the last LEB, much longer than any LEB is.
   forge_vid_hdr(peb_a, [](Hdr &hdr) { hdr.copy_flag = 1, hdr.data_size = 0x7ffff000; });
   expect("bad data_size", "copy");
@@ -79,7 +80,7 @@ TEST_F(UbiDamage, HeadersThatCannotBe) {
   expect("bad image sequence number", "two images");
 }
 
-TEST_F(UbiDamage, VolumeTables) {
+TEST_F(UbiDamage, InvalidVolumeTablesAreReportedOrRepaired) {
   using Record = ubi_vtbl_record;
   const struct {
     int error;
@@ -108,7 +109,7 @@ TEST_F(UbiDamage, VolumeTables) {
         record(copy, 1), [](Record &r) { r.name[0] = 'a'; }, &Record::crc);
   expect("volumes 0 and 1 have the same name", "names");
 
-  // One copy is enough, and the other is mended.
+  // One copy is enough, and the other is repaired.
   for (int copy = 0; copy < 2; copy++) {
     *record(copy, 1) ^= 1;
     ASSERT_TRUE(attach());
@@ -124,23 +125,23 @@ TEST_F(UbiDamage, VolumeTables) {
   expect("both volume tables are corrupted", "both");
   *record(0, 1) ^= 1;
   std::fill_n(at(layout[1], 0), flash.mtd.erasesize, 0xff);
-  expect("both volume tables are corrupted", "one, and the other is gone");
+  expect("both volume tables are corrupted", "one, and the other is erased");
 }
 
-TEST_F(UbiDamage, WhatMayBeSomebodysOnlyCopyIsKept) {
+TEST_F(UbiDamage, DamagedAndForeignDataIsNotErased) {
   std::fill_n(at(peb_a, 2048), 64, 0x12);
   ASSERT_TRUE(attach());
   EXPECT_EQ(ubi_current_device()->corr_peb_count, 1);
   for (int i = 0; i < 20; i++) ASSERT_EQ(write("b", content), 0);
   EXPECT_TRUE(std::equal(content.begin(), content.begin() + 1000, at(peb_a, 4096)));
 
-  // A part of a static volume is lost: that is no empty one.
+  // A static volume that has lost a part must not be taken for an empty one.
   std::fill_n(at(peb_of("b"), 0), 4096, 0xff);
   ASSERT_TRUE(attach());
   u8 byte;
   EXPECT_EQ(ubi_volume_read("b", &byte, 1), EIO);
 
-  // Something else than UBI is never erased.
+  // Flash that contains anything other than UBI is never erased.
   ubi_detach();
   auto foreign = noise(flash.data.size());
   flash.data = foreign;
@@ -149,7 +150,7 @@ TEST_F(UbiDamage, WhatMayBeSomebodysOnlyCopyIsKept) {
   flash.data = foreign;
   EXPECT_FALSE(attach());
   EXPECT_TRUE(flash.data == foreign);
-  // Nor what was written with another ECC.
+  // Flash that was written with another ECC isn't erased either.
   std::ranges::fill(flash.data, 0xff);
   for (u64 page = 0; page < 3 * flash.mtd.erasesize; page += flash.mtd.writesize) flash.unreadable_pages.insert(page);
   EXPECT_FALSE(attach());

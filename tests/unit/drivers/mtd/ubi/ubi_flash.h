@@ -15,24 +15,24 @@ class UbiTest : public DriverModelTest {
   explicit UbiTest(FakeFlash::Geometry geometry = kNand);
   ~UbiTest() override;
 
-  // What a command prints; `status` is then 0 when it has succeeded.
+  // Runs a command and returns what it prints. `status` is its result: 0 on success.
   std::string run(const std::string &command);
   int try_run(const std::string &command);
   int write(const std::string &volume, const std::vector<u8> &content);
   // Empty when the volume cannot be read.
   std::vector<u8> read(const std::string &volume);
-  // As at the next start of the board: nothing is remembered.
+  // Attaches the flash again, as at the next start of the board.
   bool attach();
   static std::vector<u8> noise(size_t size, u32 seed = 1);
 
-  // Puts what ubinize makes of `configuration` at the start of the flash. @NAME@ in it stands for a file with that
-  // content.
+  // Copies the image that ubinize makes from `configuration` to the start of the flash. @NAME@ in it stands for the
+  // path of a file with the contents of `files[NAME]`.
   void load_image(std::string configuration, const std::map<std::string, std::vector<u8>> &files,
                   const std::string &options = "");
 
   static int peb_of(const char *volume, int lnum = 0);
   u8 *at(int pnum, int offset) { return &flash.data[size_t(pnum) * flash.mtd.erasesize + size_t(offset)]; }
-  // Changes something on flash that has a checksum, and mends that.
+  // Changes a record on the flash and corrects its checksum.
   template <class Record, class Change>
   void forge(u8 *place, Change change, be32 Record::*crc) {
     auto *record = reinterpret_cast<Record *>(place);

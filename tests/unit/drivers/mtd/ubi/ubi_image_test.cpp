@@ -45,14 +45,14 @@ struct UbiImage : UbiTest {
     EXPECT_EQ(run("ubi list"), "0: root file system\n1: rest\n3: kernel\n");
     EXPECT_TRUE(read("kernel") == kernel);
     EXPECT_TRUE(start_of(read("root file system"), root.size()) == root);
-    // The last one takes what is left, once.
+    // The last volume gets all space that is left, but only at the first attach.
     int size = ubi_find_volume("rest")->reserved_pebs;
     EXPECT_GT(size, 20);
     EXPECT_EQ(ubi_current_device()->avail_pebs, 0);
     long operations = flash.operations;
     flash.bytes_read = 0;
     ASSERT_TRUE(attach());
-    // Two headers of each block, and the volume table.
+    // Only two headers of each block and the volume table are read.
     EXPECT_LE(flash.bytes_read,
               flash.data.size() / flash.mtd.erasesize * (64 + std::max(64u, flash.mtd.writesize)) + 2 * 22528);
     EXPECT_EQ(ubi_find_volume("rest")->reserved_pebs, size);
@@ -66,8 +66,8 @@ struct UbiImageOnNor : UbiImage {
 TEST_F(UbiImage, VolumesAreWhole) { volumes_are_whole(); }
 TEST_F(UbiImageOnNor, VolumesAreWhole) { volumes_are_whole(); }
 
-// The first attach erases the rest of the flash and gives it to a volume. The power fails meanwhile, and again while
-// that is put right.
+// The first attach erases the rest of the flash and gives it to a volume. The power fails while it does so, and again
+// during the recovery.
 TEST_F(UbiImage, PowerCutsAtTheFirstAttachDoNoHarm) {
   auto kernel = noise(300'000), root = noise(200'001, 2);
   load_image(kVolumes, {{"kernel", kernel}, {"root", root}});

@@ -1,5 +1,5 @@
-// The power fails before every single write and erase of a session with volumes. Whatever it was doing, the next attach
-// finds each volume old, new or marked as damaged, and all others as they were.
+// The power fails before every single write and erase of a session with volumes. The next attach must find the volume
+// that was being changed old, new or marked as damaged, and all others unchanged.
 #include <functional>
 
 #include "linux_case.h"
@@ -11,7 +11,8 @@ namespace {
 
 using Bytes = std::vector<u8>;
 
-// What Linux mentions when it repairs what it has interrupted itself.
+// Messages that Linux prints while it repairs the state after a power cut. Linux itself leaves the same states if its
+// power fails.
 constexpr char kAfterPowerCut[] = "repaired='table copy #[12] is corrupted|misses . LEBs'";
 constexpr char kLinuxScript[] = R"(
 modprobe nandsim id_bytes=0x20,0xa1,0x00,0x15
@@ -40,7 +41,7 @@ rmmod nandsim
 struct UbiPowerCut : UbiTest {
   UbiPowerCut() : UbiTest{{.blocks = 24}} {}
 
-  using State = std::map<std::string, std::string>;  // what Linux says of each volume
+  using State = std::map<std::string, std::string>;  // of each volume: "damaged" or its MD5 digest, as Linux prints it
   State states() {
     State all;
     for (const char *volume : {"kept", "stable", "changing", "removed", "new"}) {
@@ -64,7 +65,7 @@ struct UbiPowerCut : UbiTest {
   std::map<Bytes, std::string> known_;
 };
 
-TEST_F(UbiPowerCut, EveryVolumeIsOldOrNewOrMarked) {
+TEST_F(UbiPowerCut, EveryVolumeIsOldNewOrMarkedAsUpdating) {
   const Bytes kept = noise(50'000), old = noise(130'000, 2), changed = noise(40'000, 3);
   ASSERT_TRUE(attach());
   run("ubi create kept 10000; ubi create stable 10000 s; ubi create changing 20000 s; ubi create removed 8000");
@@ -112,7 +113,7 @@ TEST_F(UbiPowerCut, EveryVolumeIsOldOrNewOrMarked) {
       flash.torn = cut % 2;
       step.run();
       ubi_detach();
-      if (cut % 4 > 1) {  // and again while the loader puts that right
+      if (cut % 4 > 1) {  // again, while the loader recovers from the first cut
         flash.operations_left = cut % 13;
         attach();
         ubi_detach();
@@ -132,7 +133,8 @@ TEST_F(UbiPowerCut, EveryVolumeIsOldOrNewOrMarked) {
   LinuxCase{"ubi_written", std::string{"repaired=nothing"} + kLinuxScript, {text(states())}}.add("disk", flash.data);
 }
 
-// Nobody detaches UBI before, and after a cut somebody attaches what is there by then.
+// UBI is attached when an image is written over it. If the power fails, the next attach may succeed, and the flash may
+// change before the image is written again.
 TEST_F(UbiPowerCut, AnImageWrittenOverTheAttachedFlashIsWhole) {
   const Bytes erased = flash.data, kernel = noise(300'000), later = noise(40'000, 3);
   load_image("[kernel]\nmode=ubi\nimage=@kernel@\nvol_id=3\nvol_type=static\nvol_name=kernel\n", {{"kernel", kernel}});
@@ -170,7 +172,7 @@ TEST_F(UbiPowerCut, AnImageWrittenOverTheAttachedFlashIsWhole) {
   }
 }
 
-// The image's blocks and those that were there before may belong to the same volumes.
+// The image's blocks and the old ones may belong to the same volumes, so after a power cut, UBI could mix them.
 TEST_F(UbiPowerCut, HalfAnImageIsNotTakenForAWholeOne) {
   const Bytes erased = flash.data, kept = noise(300'000, 4);
   load_image("[kept]\nmode=ubi\nimage=@kept@\nvol_id=0\nvol_type=dynamic\nvol_name=kept\nvol_size=400KiB\n",
@@ -205,7 +207,7 @@ TEST_F(UbiPowerCut, HalfAnImageIsNotTakenForAWholeOne) {
   }
 }
 
-// It has more blocks than the flash, or than are still good.
+// An image may have more blocks than the flash, or more than it has good ones.
 TEST_F(UbiPowerCut, AnImageThatIsTooLongIsNotTakenForAWholeOne) {
   const Bytes erased = flash.data;
   load_image("[kept]\nmode=ubi\nimage=@kept@\nvol_id=0\nvol_type=dynamic\nvol_name=kept\n", {{"kept", noise(600'000)}});
@@ -219,7 +221,7 @@ TEST_F(UbiPowerCut, AnImageThatIsTooLongIsNotTakenForAWholeOne) {
     EXPECT_EQ(area.write(4 * block, bytes_at(image.data() + 4 * block, 3 * block)), -ENOSPC);
     EXPECT_FALSE(attach());
   }
-  // A last block that can be erased but not written keeps nobody from writing a short one.
+  // A last block that can be erased but not written must not prevent the writing of a short image.
   flash.data = erased;
   flash.bad_blocks = {};
   static int (*write)(mtd_info *, loff_t, size_t, size_t *, const u8 *);
@@ -238,7 +240,7 @@ struct UbiPowerCutOnNor : UbiTest {
   UbiPowerCutOnNor() : UbiTest{{.type = MTD_NORFLASH, .block = 32 * 1024, .page = 1, .blocks = 16}} {}
 };
 
-TEST_F(UbiPowerCutOnNor, EveryVolumeIsOldOrNewOrMarked) {
+TEST_F(UbiPowerCutOnNor, EveryVolumeIsOldNewOrMarkedAsUpdating) {
   const Bytes kept = noise(5'000), old = noise(40'000, 2), changed = noise(3'000, 3);
   ASSERT_TRUE(attach());
   run("ubi create kept 5000 s; ubi create changing 10000 s");
@@ -262,7 +264,7 @@ TEST_F(UbiPowerCutOnNor, EveryVolumeIsOldOrNewOrMarked) {
   }
 }
 
-TEST_F(UbiPowerCut, FormattingGoesOn) {
+TEST_F(UbiPowerCut, InterruptedFormattingIsContinued) {
   const Bytes erased = flash.data;
   ASSERT_TRUE(attach());
   const long operations = flash.operations;

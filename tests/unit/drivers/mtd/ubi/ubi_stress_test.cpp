@@ -1,5 +1,5 @@
-// Long sessions with volumes in which anything may happen at any time: power cuts, also while the last one is still
-// being recovered from, blocks that wear out or need correction, a device without room.
+// Long sessions with volumes in which anything may happen at any time: power cuts, also during the recovery from an
+// earlier one, blocks that wear out or need correction, a full device.
 #include <algorithm>
 #include <random>
 
@@ -16,9 +16,9 @@ struct Volume {
 };
 using Volumes = std::map<std::string, Volume>;
 
-// What is done to one volume, and what there must be afterwards.
+// A change of one volume, and all volumes that must exist afterwards.
 struct Change {
-  std::string volume, command;  // without a command new content is written
+  std::string volume, command;  // without a command, new content is written
   Volumes result;
 };
 
@@ -76,7 +76,7 @@ Change UbiStress::choose_change(const Volumes &now) {
   return change;
 }
 
-TEST_P(UbiStress, EveryVolumeIsOldOrNewOrMarked) {
+TEST_P(UbiStress, EveryVolumeIsOldNewOrMarkedAsUpdating) {
   const bool wears_out = GetParam() % 2;
   ASSERT_TRUE(attach());
   Volumes now;

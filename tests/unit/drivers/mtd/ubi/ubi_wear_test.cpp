@@ -40,14 +40,14 @@ TEST_F(UbiWear, DataLeavesABlockThatNeedsCorrection) {
   }
 }
 
-TEST_F(UbiWear, WhenEveryBlockNeedsCorrectionNothingIsWornOutByMoving) {
+TEST_F(UbiWear, BlocksAreNotMovedEndlesslyIfAllNeedCorrection) {
   for (u32 block = 0; block < kNand.blocks; block++) flash.weak_blocks.insert(block);
   flash.operations = 0;
   EXPECT_TRUE(intact("static") && intact("dynamic"));
   EXPECT_LT(flash.operations, 4 * 64 * 6);
 }
 
-TEST_F(UbiWear, WhatECCHasGivenUpIsJudgedByItsChecksum) {
+TEST_F(UbiWear, UncorrectableDataIsCheckedByChecksum) {
   const int static_peb = peb_of("static"), dynamic_peb = peb_of("dynamic");
   flash.unreadable_pages = {u64(static_peb) * kNand.block + 8192};
   EXPECT_TRUE(intact("static"));
@@ -76,7 +76,7 @@ TEST_F(UbiWear, WornBlocksAreRetiredAndReplaced) {
   EXPECT_TRUE(intact("static") && intact("dynamic"));
 }
 
-TEST_F(UbiWear, ALebWhosePebRefusesMoreMovesOnWithAllOfIt) {
+TEST_F(UbiWear, AFailedWriteMovesTheWholeLeb) {
   run("ubi create v 100");
   ubi_volume *vol = ubi_find_volume("v");
   ASSERT_EQ(ubi_eba_write_leb(vol->ubi, vol, 0, content.data(), 0, 4096), 0);
@@ -89,19 +89,19 @@ TEST_F(UbiWear, ALebWhosePebRefusesMoreMovesOnWithAllOfIt) {
   EXPECT_TRUE(std::equal(content.begin(), content.begin() + 6144, read("v").begin()));
 }
 
-TEST_F(UbiWearOnNor, WithoutAWayToMarkThemTheDeviceCanOnlyBeReadAnyMore) {
+TEST_F(UbiWearOnNor, WornBlocksMakeNorReadOnly) {
   for (u32 block = 0; block < kNor.blocks; block++) flash.worn_blocks.insert(block);
   EXPECT_NE(write("dynamic", content), 0);
   EXPECT_TRUE(intact("static"));
   EXPECT_EQ(write("static", content), EROFS);
-  EXPECT_TRUE(intact("static"));  // a refused update damages nothing
+  EXPECT_TRUE(intact("static"));  // a rejected update damages nothing
   EXPECT_EQ(try_run("ubi create more 1"), 1);
   flash.worn_blocks.clear();
   EXPECT_TRUE(attach());
   EXPECT_TRUE(intact("static"));
 }
 
-TEST_F(UbiWear, DataThatStaysMovesToWornBlocks) {
+TEST_F(UbiWear, UnchangedDataIsMovedToOftenErasedBlocks) {
   const int peb = peb_of("static");
   ubi_detach();
   for (int difference : {4095, 4096}) {

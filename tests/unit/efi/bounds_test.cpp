@@ -1,4 +1,4 @@
-// Programs tell how much room there is for what they ask, and the firmware writes nothing beside it.
+// Tests that UEFI services write nothing beyond the end of an application's buffer or of the screen.
 #include "device_tree.h"
 #include "drivers/video/screen.h"
 #include "efi/api/graphics_output.h"
@@ -15,7 +15,7 @@ namespace {
 
 efi_handle_t newest_handle() { return container_of<&efi_object::link>(efi_obj_list.prev); }
 
-TEST_F(DisplayTest, ProgramsDrawNothingBesideThePicture) {
+TEST_F(DisplayTest, DrawingOutsideTheScreenIsRejected) {
   light(40, 30, VIDEO_BPP32);
   ASSERT_EQ(efi_gop_register(), EFI_SUCCESS);
   efi_handle_t handle = newest_handle();
@@ -48,7 +48,7 @@ TEST_F(NetworkTest, ProgramsGetNoFrameThatIsLargerThanTheirBuffer) {
   EXPECT_EQ(efi_withdraw_handle(handle), EFI_SUCCESS);
 }
 
-TEST(DeviceTreeFixup, NeedsRoomForWhatItAdds) {
+TEST(DeviceTreeFixup, ABufferThatIsTooSmallIsReported) {
   std::vector<u64> tree = compile_tree("");
   size_t size = tree.size() * sizeof tree[0];
   auto fix = [&] { return efi_dt_fixup_prot.fixup(&efi_dt_fixup_prot, tree.data(), &size, EFI_DT_APPLY_FIXUPS); };

@@ -1,5 +1,4 @@
-// See played_bus.h.
-#include "played_bus.h"
+#include "fake_bus.h"
 
 #include <algorithm>
 #include <cstring>
@@ -32,7 +31,7 @@ Bytes device_descriptor(u8 device_class, u8 protocol, u8 first_string) {
 
 }  // namespace
 
-Answer PlayedDevice::control(const devrequest &setup, const Bytes &) {
+Answer FakeUsbDevice::control(const devrequest &setup, const Bytes &) {
   if (setup.requesttype == 0 && setup.request == USB_REQ_SET_ADDRESS) {
     address = setup.value;
     return {};
@@ -55,17 +54,17 @@ Answer PlayedDevice::control(const devrequest &setup, const Bytes &) {
   return {.stall = true};
 }
 
-PlayedHub::PlayedHub(int ports, u8 protocol) : ports(ports), states(ports) {
+FakeUsbHub::FakeUsbHub(int ports, u8 protocol) : ports(ports), states(ports) {
   device_descriptor = tarn::device_descriptor(USB_CLASS_HUB, protocol, 0);
   configuration = {9, 2, 25, 0, 1, 1, 0, 0x40, 0, 9, 4, 0, 0, 1, 9, 0, 0, 0, 7, 5, 0x81, 3, 8, 0, 255};
 }
 
-void PlayedHub::plug(int port, std::shared_ptr<PlayedDevice> device) {
+void FakeUsbHub::plug(int port, std::shared_ptr<FakeUsbDevice> device) {
   ports[port - 1] = device;
   states[port - 1] = {u16(USB_PORT_STAT_CONNECTION | USB_PORT_STAT_POWER), u16(USB_PORT_STAT_C_CONNECTION)};
 }
 
-Answer PlayedHub::control(const devrequest &setup, const Bytes &data) {
+Answer FakeUsbHub::control(const devrequest &setup, const Bytes &data) {
   if ((setup.requesttype & 0x7f) == USB_RT_PORT) return port_request(setup);
   if (setup.requesttype == (USB_DIR_IN | USB_RT_HUB)) {
     if (setup.request == USB_REQ_GET_STATUS) return {{0, 0, 0, 0}};
@@ -73,13 +72,13 @@ Answer PlayedHub::control(const devrequest &setup, const Bytes &data) {
     descriptor.resize(descriptor_length);
     return {descriptor};
   }
-  return PlayedDevice::control(setup, data);
+  return FakeUsbDevice::control(setup, data);
 }
 
-Answer PlayedHub::port_request(const devrequest &setup) {
+Answer FakeUsbHub::port_request(const devrequest &setup) {
   if (!setup.index || setup.index > ports.size()) return {.stall = true};
   usb_port_status &state = states[setup.index - 1];
-  PlayedDevice *device = ports[setup.index - 1].get();
+  FakeUsbDevice *device = ports[setup.index - 1].get();
   if (setup.request == USB_REQ_GET_STATUS) return {bytes_of(state)};
   if (setup.request == USB_REQ_CLEAR_FEATURE) {
     if (setup.value >= USB_PORT_FEAT_C_CONNECTION)
@@ -101,15 +100,15 @@ Answer PlayedHub::port_request(const devrequest &setup) {
   return {};
 }
 
-PlayedDevice *PlayedHub::find(int wanted) {
-  if (PlayedDevice *self = PlayedDevice::find(wanted)) return self;
+FakeUsbDevice *FakeUsbHub::find(int wanted) {
+  if (FakeUsbDevice *self = FakeUsbDevice::find(wanted)) return self;
   for (auto &device : ports)
-    if (PlayedDevice *found = enabled && device ? device->find(wanted) : nullptr) return found;
+    if (FakeUsbDevice *found = enabled && device ? device->find(wanted) : nullptr) return found;
   return nullptr;
 }
 
-PlayedDisk::PlayedDisk(u32 blocks, u32 block_size, usb_device_speed speed)
-    : PlayedDevice{speed}, last_block{blocks - 1}, block_size{block_size}, data(size_t{blocks} * block_size) {
+FakeUsbDisk::FakeUsbDisk(u32 blocks, u32 block_size, usb_device_speed speed)
+    : FakeUsbDevice{speed}, last_block{blocks - 1}, block_size{block_size}, data(size_t{blocks} * block_size) {
   for (size_t i = 0; i < data.size(); i++) data[i] = u8(i * 7 + i / 512);
   device_descriptor = tarn::device_descriptor(0, 0, 1);
   configuration = {9,    2, 32, 0, 1,    1, 0, 0x80, 50, 9, 4, 0, 0, 2, 8, 6,
@@ -117,12 +116,12 @@ PlayedDisk::PlayedDisk(u32 blocks, u32 block_size, usb_device_speed speed)
   strings = {{1, "Maker"}, {2, "Stick"}, {3, "0815"}};
 }
 
-void PlayedDisk::speak(u8 protocol) {
+void FakeUsbDisk::speak(u8 protocol) {
   configuration = {9,    2, 39, 0, 1, 1, 0, 0x80, 50, 9, 4, 0, 0, 3, 8,    US_SC_UFI, protocol, 0, 7, 5,
                    0x81, 2, 0,  2, 0, 7, 5, 2,    2,  0, 2, 0, 7, 5, 0x83, 3,         2,        0, 1};
 }
 
-Answer PlayedDisk::control(const devrequest &setup, const Bytes &bytes) {
+Answer FakeUsbDisk::control(const devrequest &setup, const Bytes &bytes) {
   if (setup.requesttype == 0xa1 && setup.request == US_BBB_GET_MAX_LUN) {
     if (units == 1) return {.stall = true};
     return {{u8(units - 1)}};
@@ -140,28 +139,28 @@ Answer PlayedDisk::control(const devrequest &setup, const Bytes &bytes) {
     expected_ = 0;
     return {};
   }
-  return PlayedDevice::control(setup, bytes);
+  return FakeUsbDevice::control(setup, bytes);
 }
 
-void PlayedDisk::exchange(const Bytes &card) {
+void FakeUsbDisk::exchange(const Bytes &card) {
   data = card;
   last_block = card.size() / block_size - 1;
   exchanged_ = true;
-  // What was under way to the old card ends nowhere.
+  // Data that is still being written to the old card is lost.
   if (expected_ && write_into_ == &data) {
     write_into_ = nullptr;
     status_.bCSWStatus = CSWSTATUS_FAILED;
   }
 }
 
-void PlayedDisk::fail(scsi_sense_key key, u8 code, u8 qualifier) {
+void FakeUsbDisk::fail(scsi_sense_key key, u8 code, u8 qualifier) {
   status_.bCSWStatus = CSWSTATUS_FAILED;
   sense_[2] = key;
   sense_[12] = code;
   sense_[13] = qualifier;
 }
 
-void PlayedDisk::run(const umass_bbb_cbw &command) {
+void FakeUsbDisk::run(const umass_bbb_cbw &command) {
   const u8 *cdb = command.CBWCDB;
   u32 start = u32(cdb[2] << 24 | cdb[3] << 16 | cdb[4] << 8 | cdb[5]), count = u32(cdb[7] << 8 | cdb[8]);
   status_ = {umass_bbb_csw::kSignature, command.dCBWTag, 0, CSWSTATUS_GOOD};
@@ -212,7 +211,7 @@ void PlayedDisk::run(const umass_bbb_cbw &command) {
   status_.bCSWStatus = CSWSTATUS_FAILED;
 }
 
-Answer PlayedDisk::bulk(u8 endpoint, bool in, const Bytes &bytes) {
+Answer FakeUsbDisk::bulk(u8 endpoint, bool in, const Bytes &bytes) {
   constexpr u8 kStatusEndpoint = 3;
   if (in && endpoint == kStatusEndpoint) return {{status_.bCSWStatus, 0}};
   if (endpoint != (in ? ep_in : ep_out)) return {.stall = true};
@@ -241,22 +240,22 @@ Answer PlayedDisk::bulk(u8 endpoint, bool in, const Bytes &bytes) {
   return {bytes_of(status)};
 }
 
-PlayedBus *PlayedBus::current;
+FakeUsbBus *FakeUsbBus::current;
 
-PlayedBus::PlayedBus() : root{2} {
+FakeUsbBus::FakeUsbBus() : root{2} {
   current = this;
   root.enabled = true;
 }
-PlayedBus::~PlayedBus() { current = nullptr; }
+FakeUsbBus::~FakeUsbBus() { current = nullptr; }
 
-int PlayedBus::transfer(usb_device *udev, usb_pipe pipe, void *buffer, int length, const devrequest *setup) {
+int FakeUsbBus::transfer(usb_device *udev, usb_pipe pipe, void *buffer, int length, const devrequest *setup) {
   Fault fault = this->fault ? this->fault(transfers) : Fault::kNone;
   transfers++;
   clock_us += 1000;
   udev->act_len = 0;
   if (fault == Fault::kUnplugged)
     for (size_t i = 0; i < root.ports.size(); i++) root.ports[i] = nullptr, root.states[i] = {};
-  PlayedDevice *device = root.find(int(pipe.device()));
+  FakeUsbDevice *device = root.find(int(pipe.device()));
   if (fault == Fault::kNoAnswer || !device) {
     udev->status = USB_ST_CRC_ERR;
     return 0;
@@ -282,32 +281,31 @@ int PlayedBus::transfer(usb_device *udev, usb_pipe pipe, void *buffer, int lengt
 
 namespace {
 
-int played_control(udevice *, usb_device *udev, usb_pipe pipe, void *buffer, int length, devrequest *setup) {
-  return PlayedBus::current->transfer(udev, pipe, buffer, length, setup);
+int fake_control(udevice *, usb_device *udev, usb_pipe pipe, void *buffer, int length, devrequest *setup) {
+  return FakeUsbBus::current->transfer(udev, pipe, buffer, length, setup);
 }
-int played_bulk(udevice *, usb_device *udev, usb_pipe pipe, void *buffer, int length) {
-  return PlayedBus::current->transfer(udev, pipe, buffer, length, nullptr);
+int fake_bulk(udevice *, usb_device *udev, usb_pipe pipe, void *buffer, int length) {
+  return FakeUsbBus::current->transfer(udev, pipe, buffer, length, nullptr);
 }
-int played_interrupt(udevice *, usb_device *udev, usb_pipe pipe, void *buffer, int length, int, bool) {
-  return PlayedBus::current->transfer(udev, pipe, buffer, length, nullptr);
+int fake_interrupt(udevice *, usb_device *udev, usb_pipe pipe, void *buffer, int length, int, bool) {
+  return FakeUsbBus::current->transfer(udev, pipe, buffer, length, nullptr);
 }
-int played_limit(udevice *, size_t *size) {
-  *size = PlayedBus::current->most_bytes;
+int fake_limit(udevice *, size_t *size) {
+  *size = FakeUsbBus::current->most_bytes;
   return 0;
 }
-int played_probe(udevice *dev) {
+int fake_probe(udevice *dev) {
   uclass_priv<usb_bus_priv>(dev)->desc_before_addr = true;
-  PlayedBus::current->root.reset();
+  FakeUsbBus::current->root.reset();
   return 0;
 }
 
-constexpr dm_usb_ops played_ops = {
-    .control = played_control, .bulk = played_bulk, .interrupt = played_interrupt, .get_max_xfer_size = played_limit};
-constexpr udevice_id played_ids[] = {{"test,usb-bus"}, {}};
+constexpr dm_usb_ops fake_ops = {
+    .control = fake_control, .bulk = fake_bulk, .interrupt = fake_interrupt, .get_max_xfer_size = fake_limit};
+constexpr udevice_id fake_ids[] = {{"test,usb-bus"}, {}};
 
 }  // namespace
 
-DRIVER(played_bus) = {
-    .name = "played_bus", .id = UCLASS_USB, .of_match = played_ids, .probe = played_probe, .ops = &played_ops};
+DRIVER(fake_bus) = {.name = "fake_bus", .id = UCLASS_USB, .of_match = fake_ids, .probe = fake_probe, .ops = &fake_ops};
 
 }  // namespace tarn

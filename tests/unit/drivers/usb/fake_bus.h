@@ -1,4 +1,4 @@
-// A host controller with devices behind it, all played: every transfer can go wrong.
+// A simulated USB host controller with devices. Every transfer can be made to fail.
 #pragma once
 
 #include <functional>
@@ -14,16 +14,16 @@ namespace tarn {
 
 using Bytes = std::vector<u8>;
 
-// What a device does with a transfer. `data` is what it sends, or what it got.
+// A device's response to a transfer. `data` is what it sends to the host.
 struct Answer {
   Bytes data;
   bool stall = false;
 };
 
-class PlayedDevice {
+class FakeUsbDevice {
  public:
-  explicit PlayedDevice(usb_device_speed speed = USB_SPEED_HIGH) : speed{speed} {}
-  virtual ~PlayedDevice() = default;
+  explicit FakeUsbDevice(usb_device_speed speed = USB_SPEED_HIGH) : speed{speed} {}
+  virtual ~FakeUsbDevice() = default;
 
   usb_device_speed speed;
   int address = 0;
@@ -31,12 +31,12 @@ class PlayedDevice {
   Bytes device_descriptor, configuration;
   std::map<int, std::string> strings;
   int resets = 0;
-  u16 test_mode = 0;  // as the host has asked for it
-  size_t room = 0;    // how much the host wants in this transfer
+  u16 test_mode = 0;  // as selected by the host
+  size_t room = 0;    // how many bytes the host requests in this transfer
 
   virtual Answer control(const devrequest &setup, const Bytes &data);
   virtual Answer bulk(u8, bool, const Bytes &) { return {.stall = true}; }
-  virtual PlayedDevice *find(int wanted) { return enabled && address == wanted ? this : nullptr; }
+  virtual FakeUsbDevice *find(int wanted) { return enabled && address == wanted ? this : nullptr; }
   void reset() {
     address = 0;
     enabled = true;
@@ -44,38 +44,38 @@ class PlayedDevice {
   }
 };
 
-class PlayedHub : public PlayedDevice {
+class FakeUsbHub : public FakeUsbDevice {
  public:
-  explicit PlayedHub(int ports, u8 protocol = 1);
-  std::vector<std::shared_ptr<PlayedDevice>> ports;
+  explicit FakeUsbHub(int ports, u8 protocol = 1);
+  std::vector<std::shared_ptr<FakeUsbDevice>> ports;
   std::vector<usb_port_status> states;
-  int slow_resets = 0;         // resets of a port before it is enabled
-  bool short_circuit = false;  // in every device: there is too much current whenever a port gets power
+  int slow_resets = 0;         // how many resets of a device fail to enable its port
+  bool short_circuit = false;  // reports an over-current whenever a port gets power
   u8 descriptor_length = 9;
 
-  void plug(int port, std::shared_ptr<PlayedDevice> device);
+  void plug(int port, std::shared_ptr<FakeUsbDevice> device);
   Answer control(const devrequest &setup, const Bytes &data) override;
-  PlayedDevice *find(int wanted) override;
+  FakeUsbDevice *find(int wanted) override;
 
  private:
   Answer port_request(const devrequest &setup);
 };
 
-class PlayedDisk : public PlayedDevice {
+class FakeUsbDisk : public FakeUsbDevice {
  public:
-  explicit PlayedDisk(u32 blocks = 4096, u32 block_size = 512, usb_device_speed speed = USB_SPEED_HIGH);
+  explicit FakeUsbDisk(u32 blocks = 4096, u32 block_size = 512, usb_device_speed speed = USB_SPEED_HIGH);
   u64 last_block;
   u32 block_size;
   Bytes data;
   bool medium = true;
-  u64 turns_at_us = 0;        // until then it is a hard disk that starts
-  u64 others_turn_at_us = 0;  // the units behind the first
+  u64 turns_at_us = 0;        // until then, the first unit is a hard disk that spins up
+  u64 others_turn_at_us = 0;  // the same for the other units
   int units = 1;
-  std::vector<Bytes> more;           // contents of the units behind the first; the others are empty
-  void exchange(const Bytes &card);  // somebody puts another one into the first unit
-  void speak(u8 protocol);           // one of US_PR_..., as a floppy drive
+  std::vector<Bytes> more;           // contents of the units after the first; those without an entry are empty
+  void exchange(const Bytes &card);  // replaces the card in the first unit
+  void speak(u8 protocol);           // becomes a floppy drive that uses this protocol, one of US_PR_...
   u8 ep_in = 1, ep_out = 2;
-  std::vector<std::string> commands;           // "28 0+240"
+  std::vector<std::string> commands;           // such as "28 0+240": opcode, first block, count
   std::function<void(umass_bbb_csw &)> spoil;  // changes the status before it is sent
 
   Answer control(const devrequest &setup, const Bytes &data) override;
@@ -95,18 +95,18 @@ class PlayedDisk : public PlayedDevice {
   u8 sense_[18] = {};
 };
 
-// How the controller reports a transfer.
+// What goes wrong in a transfer.
 enum class Fault { kNone, kStall, kNoAnswer, kShort, kGarbage, kUnplugged };
 
-// The bus to which the driver "played_bus" of the tests' trees belongs.
-struct PlayedBus {
-  PlayedBus();
-  ~PlayedBus();
-  PlayedHub root;
-  size_t most_bytes = ~size_t{0};  // of one transfer
+// The bus that the driver "fake_bus" works on. Device trees contain it as "test,usb-bus".
+struct FakeUsbBus {
+  FakeUsbBus();
+  ~FakeUsbBus();
+  FakeUsbHub root;
+  size_t most_bytes = ~size_t{0};  // limit for one transfer
   int transfers = 0;
   std::function<Fault(int transfer)> fault;
-  static PlayedBus *current;
+  static FakeUsbBus *current;
 
   int transfer(usb_device *udev, usb_pipe pipe, void *buffer, int length, const devrequest *setup);
 };
