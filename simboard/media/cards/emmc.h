@@ -21,8 +21,6 @@ class Emmc : public MemoryCard {
   uint8_t setting(size_t index) const { return settings_[index]; }
   // Changes a setting that the manufacturer defines, to simulate another device. The value survives power cycles.
   void set_factory_setting(size_t index, uint8_t value);
-  // A setting that can't be written any more.
-  void break_setting(size_t index) { broken_setting_ = index; }
 
   std::any save() const override;
   void restore(const std::any &saved) override;
@@ -35,7 +33,7 @@ class Emmc : public MemoryCard {
   Response answer(const CardBus &bus, unsigned index, uint32_t argument) override;
   Response send_operating_conditions(uint32_t argument);
   Response resize_boot_areas(const CardBus &bus, uint32_t argument);
-  void switch_setting(uint32_t argument);
+  void switch_setting(uint32_t argument, const CardFaults &faults);
   bool accept(size_t index, uint8_t value);
   bool select_bus(uint8_t value);
   void arrange_areas();
@@ -56,7 +54,6 @@ class Emmc : public MemoryCard {
   Settings settings_{};
   Image stored_;  // settings that survive power cycles
   unsigned resize_step_ = 0;
-  size_t broken_setting_ = kSettings;
   uint32_t new_boot_size_ = 0;
 };
 

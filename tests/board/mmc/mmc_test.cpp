@@ -270,11 +270,14 @@ TEST_F(MmcTest, AnEmmcCanBePartitionedOnlyOnce) {
   for (const char *area : {"0 100", "100 16384"})
     expect_output(std::string("mmc hwpartition user enh ") + area + " check",
                   "User data enhanced area not HC WP group size aligned");
-  constexpr size_t kCompleted = 155, kAttributes = 156;
-  card->break_setting(kAttributes);
+  // If the last setting of a layout can't be written, "complete" must not make the incomplete layout permanent.
+  constexpr size_t kCompleted = 155, kNever = 1000;
+  card->planned_faults() = {.at = kNever, .among = simboard::kSwitches};
+  session.run_ok("mmc hwpartition gp1 16384 set");
+  const uint64_t last = kNever - card->planned_faults().at;
+  card->planned_faults() = {.at = last, .faults = {.reports_errors = true}, .among = simboard::kSwitches};
   expect_output("mmc hwpartition gp1 16384 complete", "Failed!");
-  EXPECT_EQ(card->setting(kCompleted), 0) << "half a layout must not be final";
-  card->break_setting(Emmc::kSettings);
+  EXPECT_EQ(card->setting(kCompleted), 0);
   EXPECT_EQ(session.run_ok("mmc hwpartition user enh 0 16384").find("successful"), std::string::npos);
   session.run_ok("mmc hwpartition gp1 16384 check; mmc hwpartition gp1 16384 set");  // neither is permanent
   expect_output("mmc hwpartition user enh 0 16384 wrrel on gp1 32768 enh complete", "Partitioning successful");
