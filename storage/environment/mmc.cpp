@@ -226,7 +226,7 @@ bool prepare_change(Target *target) {
   if (!target->copies || mmc_get_env_addr(*target, &target->places)) return false;
   read_copies(*target, target->places, &target->copies);
   if (may_change(*target, 0) && may_change(*target, 1)) return true;
-  printf("No partition for the environment, and its usual place may belong to somebody else\n");
+  printf("No partition for the environment, and its default location may contain other data\n");
   return false;
 }
 

@@ -222,7 +222,7 @@ TEST(EnvironmentOnCard, UnpartitionedFileSystemsAreNotOverwritten) {
   auto refuses = [&] {
     Bytes before = blocks_of(*card, 0, 32768);
     for (const char *command : {"saveenv", "env erase"})
-      EXPECT_NE(session.run_command(command).find("belong to somebody else\nFailed (1)"), std::string::npos);
+      EXPECT_NE(session.run_command(command).find("may contain other data\nFailed (1)"), std::string::npos);
     EXPECT_EQ(blocks_of(*card, 0, 32768), before);
   };
   refuses();

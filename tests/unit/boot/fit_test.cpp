@@ -549,7 +549,7 @@ TEST_F(Fit, TooManyLoadablesAreRefused) {
     lmb_init(&record.loadables);
     EXPECT_EQ(boot_get_loadable(0, nullptr, &record, IH_ARCH_ARM64, nullptr, nullptr), count == 32 ? 0 : -ENOSPC);
   }
-  EXPECT_TRUE(has(take_output(), "Too many separate regions are reserved: there are 32\n"));
+  EXPECT_TRUE(has(take_output(), "The list of reserved memory regions is full (32 entries)\n"));
 }
 
 // "bootm kernel ramdisk#other" also loads the loadables of "other" from the kernel's image.
