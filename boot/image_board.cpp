@@ -91,7 +91,7 @@ int ramdisk_at(bootm_headers *images, ulong address, const char *selection, cons
       const ulong length = hextoul(size + 1, nullptr);
       ramdisk = {address, length, is_loaded_file(address, length)};
       if (length > memory_at(address)) {
-        puts("The ramdisk reaches beyond the memory\n");
+        puts("The ramdisk is not entirely in memory: check its address and size\n");
         return -EINVAL;
       }
       return 0;
@@ -236,8 +236,8 @@ int boot_ramdisk_high(struct lmb *lmb, ulong rd_data, ulong rd_len, ulong *initr
     if (start) lmb_reserve_rest(lmb, start, rd_len);
   }
   if (!start) {
-    printf("No room for 0x%lx bytes below 0x%llx: bootm_low, bootm_size and bootm_mapsize set the limit\n", rd_len,
-           reachable);
+    printf("No free block of 0x%lx bytes below 0x%llx: bootm_low, bootm_size and bootm_mapsize set this limit\n",
+           rd_len, reachable);
     lmb_report_full(lmb);
     puts("ramdisk - allocation error\n");
     return -1;

@@ -60,7 +60,7 @@ int bootm_move_os(bootm_headers *boot, ulong place, ulong memory_size) {
   image_info &os = boot->os;
   if (place != os.image_start) {
     if (!os.image_len || os.image_len > bootm_room_at(boot, place)) {
-      printf("ERROR: no room for the Image at 0x%lx\n", place);
+      printf("ERROR: not enough free memory for the Image at 0x%lx\n", place);
       return 1;
     }
     if (bootm_check_os_place(boot, place, os.image_len)) return 1;

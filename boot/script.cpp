@@ -64,7 +64,8 @@ int configured_script(const void *fit, const char *confname, bool verify, int *n
 int fit_script(const void *fit, const char *fit_uname, const char *confname, bool verify, Script &script) {
   if (fit_check_format(fit, ~0ul)) return refuse("Bad FIT image format\n");
   int node = -1;
-  if (fit_uname && !fit_image_may_stand_alone()) return refuse("No configuration vouches for this script alone\n");
+  if (fit_uname && !fit_image_may_stand_alone())
+    return refuse("Can't run a script by itself: this board requires a signed configuration\n");
   if (!fit_uname && configured_script(fit, confname, verify, &node)) return 1;
   if (node < 0) {
     if ((!fit_uname || !*fit_uname) && default_subimage(fit, &fit_uname)) return 1;

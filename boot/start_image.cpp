@@ -27,7 +27,7 @@ int unpack_kernel(int comp) {
   os.comp = u8(comp);
   os.type = IH_TYPE_KERNEL;
   if (!bootm_unpack_os(&images, 0)) return 0;
-  printf("ERROR: the Image at 0x%lx is damaged, or there is no room to unpack it\n", os.start);
+  printf("ERROR: the Image at 0x%lx is damaged, or there is not enough free memory to decompress it\n", os.start);
   return 1;
 }
 

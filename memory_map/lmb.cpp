@@ -159,7 +159,7 @@ phys_addr_t lmb_alloc_base(lmb *lmb, phys_size_t size, ulong align, phys_addr_t 
 
 void lmb_report_full(const lmb *lmb) {
   const lmb_region &reserved = lmb->reserved;
-  if (reserved.cnt == reserved.max) printf("Too many separate regions are reserved: there are %lu\n", reserved.cnt);
+  if (reserved.cnt == reserved.max) printf("The list of reserved memory regions is full (%lu entries)\n", reserved.cnt);
 }
 
 phys_addr_t lmb_alloc_addr(lmb *lmb, phys_addr_t base, phys_size_t size) {

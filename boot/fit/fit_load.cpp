@@ -211,7 +211,7 @@ int load_image(const Request &request, const char *&uname, const char *&config, 
   if (uname) {
     request.reached(3);
     if (!request.is_listed && !fit_image_may_stand_alone()) {
-      printf("No configuration vouches for '%s' alone\n", uname);
+      printf("Can't use '%s' by itself: this board requires a signed configuration\n", uname);
       return request.fail(3, -EACCES);
     }
     image.node = fit_image_get_node(request.fit, uname);

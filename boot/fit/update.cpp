@@ -90,7 +90,7 @@ bool is_package(const void *fit) {
   }
   // A package has no configuration that could be signed.
   if (fit_image_may_stand_alone()) return true;
-  printf("No key of this board can vouch for an update, aborting auto-update\n");
+  printf("This board requires signed configurations, which update files don't have, aborting auto-update\n");
   return false;
 }
 

@@ -29,7 +29,7 @@ int skip(const pxe_label *label, const char *reason) {
 bool set_bootargs(const char *text) {
   auto expanded = HeapPtr<char>::zeroed(2 * kCommandLine);
   if (!expanded || cli_simple_process_macros(text, expanded.get(), 2 * kCommandLine)) {
-    printf("bootarg overflow: the variables in it are too long\n");
+    printf("bootarg overflow: the command line is too long after expanding its variables\n");
     return false;
   }
   env_set("bootargs", expanded.get());
@@ -134,7 +134,7 @@ void start_kernel(const char *kernel, const char *ramdisk, const char *tree) {
   HeapPtr<char> with_overlays;
   const char *overlays = env_get("overlays");
   if (overlays && *overlays && format_at(kernel) != IMAGE_FORMAT_FIT) {
-    printf("Ignoring overlays %s, which only a FIT image has\n", overlays);
+    printf("Ignoring overlays %s: only FIT images support them\n", overlays);
   } else if (overlays && *overlays) {
     size_t room = strlen(kernel) + strlen(overlays) + 2;
     with_overlays.reset(static_cast<char *>(malloc(room)));
@@ -197,7 +197,7 @@ int label_boot(pxe_context *ctx, pxe_label *label) {
   char *tree;
   if (load_tree(ctx, label, kernel.get(), &tree)) return 1;
   if (label->fdtoverlays && (!tree || tree == kernel.get()))
-    printf("Ignoring fdtoverlays %s: %s has loaded no fdt for them\n", label->fdtoverlays, label->name);
+    printf("Ignoring fdtoverlays %s: label %s loads no fdt to apply them to\n", label->fdtoverlays, label->name);
   if (ctx->loaded.damaged) return 1;  // an optional tree or overlay has overwritten another file
   // A copy, because the text may belong to a variable that the boot changes.
   HeapPtr<char> tree_text{tree ? strdup(tree) : nullptr};

@@ -262,7 +262,7 @@ class Parser {
     while ((type = in_.word()) != T_ENDTEXT && type != T_EOF)
       if (type != T_EOL) in_.skip_line();
     if (type == T_ENDTEXT) return;
-    complain("Expected endtext behind", start);
+    complain("Missing endtext after", start);
     in_.go_back_to(start);
     in_.skip_line();
   }

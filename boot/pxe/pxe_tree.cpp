@@ -62,7 +62,7 @@ bool load_tree_file(pxe_context *ctx, const char *path, const char *variable) {
   // A truncated file must not pass as complete thanks to leftovers of an earlier tree.
   const void *tree = tree_at(variable);
   if (!tree || (size >= sizeof(fdt_header) && fdt_totalsize(tree) <= size)) return true;
-  printf("%s is cut short\n", path);
+  printf("%s is truncated\n", path);
   return false;
 }
 

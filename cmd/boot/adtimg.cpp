@@ -126,7 +126,7 @@ COMMAND(adtimg) = {.name = "adtimg",
                    .help =
                        "addr <addr> - work on the table at this address\n"
                        "adtimg dump - show the table and its device trees\n"
-                       "adtimg get dt --index=<index> [avar [svar]] - show where a device tree lies,\n"
-                       "\tor store its address and size (hex) in these variables"};
+                       "adtimg get dt --index=<index> [avar [svar]] - show a device tree's address and size,\n"
+                       "\tor store them (hex) in these variables"};
 
 }  // namespace tarn

@@ -25,7 +25,7 @@ int do_bootflow_scan(const cmd_tbl *, int, int argc, char *const argv[]) {
   int error = bootflow_scan_first(&iter, true, &bflow);
   ScopeExit release{[&] { bootflow_iter_uninit(&iter); }};
   if (error) {
-    const char *next_step = " on the media in boot_targets; after \"setenv boot_targets\" all are searched";
+    const char *next_step = " on the media in boot_targets; to search all media, first run \"setenv boot_targets\"";
     printf("No system found%s\n", iter.labels ? next_step : "");
   }
   for (int step = 0; step < kMostSteps && !error; step++) {

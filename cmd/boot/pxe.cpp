@@ -49,7 +49,7 @@ int do_pxe_boot(const cmd_tbl *cmdtp, int, int argc, char *const argv[]) {
   const ulong room = std::min(kLongestMenu, memory_at(address));
   if (!check_range(address, 1, room)) return CMD_RET_FAILURE;
   if (strnlen(reinterpret_cast<const char *>(address), room) == room) {
-    printf("The configuration at 0x%lx has no end\n", address);
+    printf("The configuration at 0x%lx has no terminating zero byte\n", address);
     return CMD_RET_FAILURE;
   }
   pxe_context ctx;

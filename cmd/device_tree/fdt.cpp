@@ -32,7 +32,7 @@ void *as_tree(ulong address) { return reinterpret_cast<void *>(address); }
 // Flash memory can be read like RAM, but not written.
 bool can_be_changed(const void *tree) {
   if (!mapped_flash_at(ulong(tree))) return true;
-  printf("The device tree lies in flash memory; \"fdt move\" takes it out\n");
+  printf("The device tree is in flash memory; before changing it, copy it to RAM with \"fdt move\"\n");
   return false;
 }
 

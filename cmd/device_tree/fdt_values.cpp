@@ -80,7 +80,7 @@ int parse_bytes(ArgumentText in, Writer &out) {
     if (in.peek() == '0' && (in.text()[1] == 'x' || in.text()[1] == 'X')) in.skip(2);
     size_t digits = strspn(in.text(), "0123456789abcdefABCDEF");
     if (digits > 1 && digits % 2) {
-      printf("Half a byte in \"%s\"\n", in.text());
+      printf("Odd number of hexadecimal digits in \"%s\"\n", in.text());
       return -EINVAL;
     }
     for (size_t i = 0; i < digits; i += 2) {

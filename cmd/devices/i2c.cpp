@@ -152,8 +152,8 @@ int do_i2c_crc(const cmd_tbl *, int, int argc, char *const argv[]) {
     schedule();
     if (is_cancelled(i + 1)) return CMD_RET_FAILURE;
   }
-  if (last_error) report_error(last_error, Access::kRead);
-  else printf("%08lx\n", ulong(crc));
+  if (last_error) return report_error(last_error, Access::kRead);
+  printf("%08lx\n", ulong(crc));
   return CMD_RET_SUCCESS;
 }
 

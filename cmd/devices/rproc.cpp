@@ -125,8 +125,8 @@ COMMAND(rproc) = {
         "rproc start id - start the remote processor\n"
         "rproc stop id - stop it\n"
         "rproc reset id - reset it\n"
-        "rproc is_running id - tell whether it runs\n"
-        "rproc ping id - ask it for an answer",
+        "rproc is_running id - show whether it is running\n"
+        "rproc ping id - check whether it responds",
 };
 
 }  // namespace tarn

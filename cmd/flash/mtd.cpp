@@ -249,7 +249,7 @@ int do_mtd_erase(const cmd_tbl *, int, int argc, char *const argv[]) {
     return CMD_RET_FAILURE;
   }
   if (offset >= mtd->size || length > mtd->size - offset) {
-    printf("Erasure beyond the end of %s (0x%llx)\n", mtd->name, mtd->size);
+    printf("Can't erase beyond the end of %s (0x%llx)\n", mtd->name, mtd->size);
     return CMD_RET_FAILURE;
   }
   if (!length) {

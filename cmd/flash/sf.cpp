@@ -235,7 +235,7 @@ int do_spi_protect(int argc, char *const argv[]) {
   }
   auto change = locks ? flash->flash_lock : flash->flash_unlock;
   int error = change(flash, u32(start), u32(length));
-  if (error) printf("ERROR %d: the area is not %sed\n", error, argv[1]);
+  if (error) printf("ERROR %d: failed to %s the area\n", error, argv[1]);
   return error ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
 }
 
@@ -278,7 +278,7 @@ COMMAND(sf) = {
         "sf write addr offset|partition len    - write `len' bytes from memory at `addr' to erased flash\n"
         "sf erase offset|partition [+]len      - erase `len' bytes; `+' rounds up to whole sectors\n"
         "sf update addr offset|partition len   - erase and write what differs from memory at `addr'\n"
-        "sf protect lock/unlock sector len     - protect `len' bytes from address `sector', or open them",
+        "sf protect lock/unlock sector len     - write-protect `len' bytes from address `sector', or unlock them",
 };
 
 }  // namespace tarn

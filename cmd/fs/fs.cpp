@@ -57,7 +57,7 @@ std::expected<size_t, int> load_file(fs::Volume &volume, const Load &load) {
 std::expected<fs::Volume, int> open_volume(int argc, char *const argv[], int fstype) {
   auto volume = fs::open(argv[1], argc > 2 ? argv[2] : nullptr, fstype);
   if (!volume && volume.error() == -ENODATA)
-    printf("** No file system that this command knows on %s %s **\n", argv[1], argc > 2 ? argv[2] : "");
+    printf("** No file system supported by this command on %s %s **\n", argv[1], argc > 2 ? argv[2] : "");
   if (!volume && volume.error() == -EIO) printf("** Can't read %s %s **\n", argv[1], argc > 2 ? argv[2] : "");
   return volume;
 }

@@ -68,8 +68,9 @@ int show_date(udevice *dev) {
 
 int reset_and_show(udevice *dev) {
   puts("Reset RTC...\n");
-  if (dm_rtc_reset(dev) || dm_rtc_set(dev, &kDefaultTime)) puts("## Failed to set date after RTC reset\n");
-  return show_date(dev);
+  bool failed = dm_rtc_reset(dev) || dm_rtc_set(dev, &kDefaultTime);
+  if (failed) puts("## Failed to set date after RTC reset\n");
+  return show_date(dev) || failed ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
 }
 
 int set_and_show(udevice *dev, const char *text) {
@@ -80,10 +81,11 @@ int set_and_show(udevice *dev, const char *text) {
   }
   if (!mk_date(text, &time)) {
     puts("## Bad date format\n");
-    return CMD_RET_SUCCESS;
+    return CMD_RET_FAILURE;
   }
-  if (int error = dm_rtc_set(dev, &time)) printf("## Set date failed: err=%d\n", error);
-  return show_date(dev);
+  int error = dm_rtc_set(dev, &time);
+  if (error) printf("## Set date failed: err=%d\n", error);
+  return show_date(dev) || error ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
 }
 
 int do_date(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {

@@ -46,7 +46,7 @@ ulong place_for_tree(ulong program, int program_size) {
   const ulong usual = env_get_hex("fdt_addr_r", 0), end = program + ulong(program_size);
   for (ulong place : {usual, align_up(end, kAlignment), align_down(program - kLargestTree, kAlignment)})
     if (!overlap(program, end, place, place + kLargestTree) && kLargestTree <= free_ram_at(place)) return place;
-  log_err(LOGC_BOOT, "** No memory for a device tree beside the program **\n");
+  log_err(LOGC_BOOT, "** No free memory for a device tree at fdt_addr_r or next to the program **\n");
   return 0;
 }
 

@@ -201,7 +201,7 @@ efi_status_t write_file(const efi_var_file &image, bool even_if_full) {
   auto volume = open_partition(*state.partition);
   if (!volume) return EFI_DEVICE_ERROR;
   if (!state.may_replace_file) {
-    log_err(LOGC_EFI, "The file with the EFI variables could not be read, so it is left as it is\n");
+    log_err(LOGC_EFI, "EFI variables not saved: their file could not be read, so it is not overwritten\n");
     return EFI_DEVICE_ERROR;
   }
   const ByteView contents = bytes_at(&image, image.length);

@@ -118,7 +118,7 @@ Outcome write_file(ext_filesystem &fs, const char *path, ByteView content, u8 ty
 int ext4fs_write(ext_filesystem &fs, const char *fname, ByteView content, u8 type, bool old_may_go_first) {
   if (!is_writable(fs)) return -EROFS;
   if (type == FILETYPE_SYMLINK && (content.empty() || content.size() >= fs.blksz)) {
-    puts("The text of a link must have 1 byte to less than a block.\n");
+    puts("The target of a symbolic link must not be empty, and must be shorter than a block.\n");
     return -EINVAL;
   }
   Outcome outcome = write_file(fs, fname, content, type);

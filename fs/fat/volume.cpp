@@ -20,7 +20,7 @@ constexpr u32 first_special_value(uint fat_bits) {
 }
 
 int refuse_damaged() {
-  log_err(LOGC_FS, "FAT volume with impossible sizes\n");
+  log_err(LOGC_FS, "Invalid values in the FAT boot sector\n");
   return -ENXIO;
 }
 

@@ -7,7 +7,12 @@
 
 namespace tarn::simboard {
 
-enum MediumOperation : unsigned { kReads = 1, kWrites = 2, kErases = 4 };  // transfers of data, not of registers
+enum MediumOperation : unsigned {  // transfers of data, not of registers
+  kReads = 1,
+  kWrites = 2,
+  kErases = 4,
+  kSwitches = 8,  // changes of an eMMC's settings
+};
 
 // Part of a medium's state, in addition to its current faults.
 template <class Faults>

@@ -226,7 +226,7 @@ bool prepare_change(Target *target) {
   if (!target->copies || mmc_get_env_addr(*target, &target->places)) return false;
   read_copies(*target, target->places, &target->copies);
   if (may_change(*target, 0) && may_change(*target, 1)) return true;
-  printf("No partition for the environment, and its usual place may belong to somebody else\n");
+  printf("No partition for the environment, and its default location may contain other data\n");
   return false;
 }
 
@@ -268,25 +268,10 @@ int env_mmc_save() {
   return 0;
 }
 
-// Cards erase whole groups of blocks. Other data in these groups is written back.
 bool erase_copy(const Target &target, lbaint_t start) {
-  blk_desc *desc = target.desc;
-  lbaint_t group = target.card->erase_grp_size, end = start + target.blocks();
-  lbaint_t first = start / group * group, count = (target.blocks() + group - 1) / group * group;
-  if (count > desc->lba - first) count = desc->lba - first;
-  if (end > first + count) end = first + count;
-
-  lbaint_t before = start - first, after = first + count - end;
-  HeapPtr<char> kept;
-  if (before || after) {
-    kept.reset(static_cast<char *>(malloc(count * desc->blksz)));
-    if (!kept || blk_dread(desc, first, count, kept.get()) != count) return false;
-  }
-  lbaint_t erased = blk_derase(desc, first, count);
-  bool good = erased == count;
-  if (before && blk_dwrite(desc, first, before, kept.get()) != before) good = false;
-  if (after && blk_dwrite(desc, end, after, kept.get() + (end - first) * desc->blksz) != after) good = false;
-  printf("%d blocks erased at 0x%x: %s\n", int(erased), uint(first), good ? "OK" : "ERROR");
+  storage::DiskArea copy = target.place(start);
+  const bool good = !copy.erase();
+  printf("%d blocks erased at 0x%x: %s\n", good ? int(copy.count()) : 0, uint(start), good ? "OK" : "ERROR");
   return good;
 }
 

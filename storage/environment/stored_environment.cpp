@@ -86,8 +86,7 @@ bool EnvironmentCopies::find_current() const {
   const u8 counter = none ? env_counter : block[current == ENV_REDUND]->flags;
   const bool seen = none ? !unknown : env_unread == Unread::kOneCopy && counter == env_counter;
   if (env_unread != Unread::kNothing && !seen) {
-    printf(
-        "\n** The settings stored there could not be read. Reset the board to try again, or \"env erase\" them **\n");
+    printf("\n** The stored environment could not be read: reset the board to retry, or run \"env erase\" **\n");
     return false;
   }
   if (none) return true;

@@ -123,7 +123,7 @@ TEST(MemoryTest, UnterminatedStringsEndAtTheEndOfMemory) {
   session.run_ok("mw.b bfffff00 55 100");
   const std::string import = session.run_command("env import -t bfffff00");
   EXPECT_NE(import.find("input data size = 256 = "), std::string::npos) << import;
-  EXPECT_EQ(session.run_command("pxe boot bfffff00"), "The configuration at 0xbfffff00 has no end\n");
+  EXPECT_EQ(session.run_command("pxe boot bfffff00"), "The configuration at 0xbfffff00 has no terminating zero byte\n");
   EXPECT_EQ(session.run_ok("setexpr.s x *bfffff00; echo $x"), std::string(256, 'U') + "\n");
   EXPECT_EQ(session.board().cpu.exceptions_taken(), 0u);
 }

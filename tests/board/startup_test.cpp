@@ -162,7 +162,7 @@ TEST(Startup, NodesThatStopTheStartAreNamed) {
   const char *two_names = "compatible = \"regulator-fixed\"; regulator-name = \"3V3\"; bootph-all;";
   const std::pair<std::string, std::string> cases[] = {
       {"firmware { scmi { protocol@17 { regulators { regulator@1 { regulator-name = \"sdcard-io\"; }; }; }; }; };",
-       "regulator@1: regulator@0 has the name 'sdcard-io', too"},
+       "regulator@1: regulator@0 already has the name 'sdcard-io'"},
       {std::string("supply-a {") + two_names + "}; supply-b {" + two_names + "};",
        "node '/supply-b' can't be used: -22"},
       {"gpio-keys { bootph-all; power { linux,code = <1>; }; };", "gpio-keys: power has no label"},

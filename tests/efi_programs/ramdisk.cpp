@@ -24,8 +24,12 @@ extern "C" efi_status_t efi_main(efi_handle_t, efi_system_table *system) {
   auto *file = static_cast<efi_load_file_protocol *>(interface);
   size_t size = 0;
   if (file->load_file(file, path, false, &size, nullptr) != EFI_BUFFER_TOO_SMALL ||
-      boot->allocate_pool(EFI_LOADER_DATA, size, &buffer) || file->load_file(file, path, false, &size, buffer))
+      boot->allocate_pool(EFI_LOADER_DATA, size, &buffer))
     return EFI_ERROR_BIT | 2;
+  size_t less = size - 1;
+  if (file->load_file(file, path, false, &less, buffer) != EFI_BUFFER_TOO_SMALL || less != size ||
+      file->load_file(file, path, false, &size, buffer))
+    return EFI_ERROR_BIT | 3;
   for (size_t i = 0; i < size; ++i) {
     const char16_t text[] = {static_cast<const char *>(buffer)[i], 0};
     system->con_out->output_string(system->con_out, text);

@@ -42,8 +42,9 @@ int select_or_show(int argc, char *const argv[]) {
     Numbers numbers{argc, argv};
     int device = numbers.decimal(2);
     if (numbers.refused()) return CMD_RET_FAILURE;
-    (void)set_nand_device(device);  // if there is no such device, the current one stays
-    return CMD_RET_SUCCESS;
+    if (set_nand_device(device)) return CMD_RET_SUCCESS;
+    printf("There is no NAND device %d\n", device);  // a script must not go on with the old one
+    return CMD_RET_FAILURE;
   }
   puts("\n");
   if (nand_curr_device) puts("no devices available\n");

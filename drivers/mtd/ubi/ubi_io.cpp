@@ -21,7 +21,7 @@ int refuse_ec_hdr(const ubi_device *ubi, const ubi_ec_hdr *ec_hdr) {
 
 int validate_ec_hdr(const ubi_device *ubi, const ubi_ec_hdr *ec_hdr) {
   if (ec_hdr->version == UBI_VERSION_INCOMPLETE) {
-    ubi_err(ubi, "validate_ec_hdr", "an image was written here, but not to its end: write it again\n");
+    ubi_err(ubi, "validate_ec_hdr", "an image was only partly written to this partition: write it again\n");
     return -EINVAL;
   }
   if (ec_hdr->version != UBI_VERSION) {

@@ -52,7 +52,8 @@ int read_delay(ofnode node, const char *property, u32 *delay) {
   int error = ofnode_read_u32(node, property, delay);
   if (!error && *delay > 15) error = -EINVAL;
   // Operating systems don't need this property, so their device trees often lack it.
-  if (error) printf("%s: the PHY needs \"%s\" of 0 to 15\n", ofnode_get_name(node), property);
+  if (error)
+    printf("%s: the PHY needs the property \"%s\" with a value from 0 to 15\n", ofnode_get_name(node), property);
   return error;
 }
 

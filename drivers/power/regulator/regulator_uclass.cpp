@@ -39,7 +39,7 @@ int regulator_post_bind(udevice *dev) {
   const char *name = dev_read_string(dev, "regulator-name") ?: dev_read_name(dev);
   if (!name) return -EINVAL;
   if (const udevice *other = find_by_platname(name, dev)) {
-    dev_err(dev, "%s has the name '%s', too\n", other->name, name);
+    dev_err(dev, "%s already has the name '%s'\n", other->name, name);
     return -EINVAL;
   }
   constraints(dev)->name = name;

@@ -107,7 +107,7 @@ int find_panel(udevice *dev, vexa_dsi_priv *dsi) {
   }
   auto *link = plat<mipi_dsi_panel_plat>(dsi->panel);
   if (!link || !link->lanes) {
-    dev_err(dev, "%s is not a panel for this bus\n", dsi->panel->name);
+    dev_err(dev, "%s is not a DSI panel\n", dsi->panel->name);
     return -EINVAL;
   }
   link->device = &dsi->device;

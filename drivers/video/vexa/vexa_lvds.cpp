@@ -234,11 +234,13 @@ int connect_panel(udevice *dev, vexa_lvds *lvds) {
   lvds->bus_format = mapping && !strncmp(mapping, "jeida-", 6) ? kJeida24 : kVesa24;
   lvds->link_type = lvds_link_type(dev_ofnode(lvds->panel));
   if (lvds->link_type < 0) {
-    dev_err(dev, "the ports of %s don't tell which pixels each link has: %d\n", lvds->panel->name, lvds->link_type);
+    dev_err(dev, "the ports of %s don't define which link carries the odd and which the even pixels: %d\n",
+            lvds->panel->name, lvds->link_type);
     return lvds->link_type;
   }
   int error = start_links(lvds, timings);
-  if (error) dev_err(dev, "no link is ready for %u pixels per second: %d\n", timings.pixelclock.typ, error);
+  if (error)
+    dev_err(dev, "failed to start the LVDS links for a pixel clock of %u Hz: %d\n", timings.pixelclock.typ, error);
   return error;
 }
 

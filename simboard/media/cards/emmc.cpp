@@ -272,8 +272,10 @@ MemoryCard::Response Emmc::answer(const CardBus &bus, unsigned index, uint32_t a
     }
     case kSwitch: {
       if (state.mode != Mode::kTransfer) return refuse();
+      const CardFaults faults = begin(kSwitches);
+      if (faults.silent) return {};
       CardResponse response = status(bus);
-      switch_setting(argument);
+      switch_setting(argument, faults);
       be_busy(bus, kMillisecond);
       return response;
     }
@@ -309,7 +311,7 @@ MemoryCard::Response Emmc::send_operating_conditions(uint32_t argument) {
   return CardResponse{{conditions}, CardResponse::Kind::kShortWithoutCrc};
 }
 
-void Emmc::switch_setting(uint32_t argument) {
+void Emmc::switch_setting(uint32_t argument, const CardFaults &faults) {
   enum Access { kCommandSet, kSetBits, kClearBits, kWriteByte };
   size_t index = argument >> 16 & 0xff;
   uint8_t value = uint8_t(argument >> 8), old = settings_[index];
@@ -320,7 +322,7 @@ void Emmc::switch_setting(uint32_t argument) {
     case kWriteByte: break;
   }
   const auto *row = find_writable(index);
-  if (!row || !accept(index, value)) {
+  if (!row || faults.reports_errors || !accept(index, value)) {
     state.errors |= kSwitchError;
     return;
   }
@@ -377,7 +379,8 @@ bool Emmc::select_bus(uint8_t value) {
 // A manufacturer-specific sequence of commands: two keys, then the two new sizes, which apply from the next power-on.
 MemoryCard::Response Emmc::resize_boot_areas(const CardBus &bus, uint32_t argument) {
   constexpr uint32_t kKeys[] = {0xefac62ec, 0x00cbaea7};
-  if (state.mode != Mode::kTransfer || (resize_step_ < 2 && argument != kKeys[resize_step_])) {
+  if (state.mode != Mode::kTransfer || begin(kSwitches).silent ||
+      (resize_step_ < 2 && argument != kKeys[resize_step_])) {
     resize_step_ = 0;
     return refuse();
   }

@@ -33,7 +33,7 @@ class Emmc : public MemoryCard {
   Response answer(const CardBus &bus, unsigned index, uint32_t argument) override;
   Response send_operating_conditions(uint32_t argument);
   Response resize_boot_areas(const CardBus &bus, uint32_t argument);
-  void switch_setting(uint32_t argument);
+  void switch_setting(uint32_t argument, const CardFaults &faults);
   bool accept(size_t index, uint8_t value);
   bool select_bus(uint8_t value);
   void arrange_areas();

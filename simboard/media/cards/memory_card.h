@@ -35,7 +35,7 @@ struct CardFaults {
   int damaged_transfers = 0;     // how many of the next data transfers have a wrong checksum, or kAlways
   bool stays_busy = false;       // once it is busy, only a reset or power cycle ends that
   Nanoseconds delay = 0;         // added to the time that it is busy
-  bool reports_errors = false;   // half of the data is transferred or stored, and the next response reports an error
+  bool reports_errors = false;   // half of the data gets through, no setting changes, and the next response tells
   bool withdrawn = false;        // pulled out in the middle of a transfer; works again after it was inserted again
 };
 
@@ -124,6 +124,8 @@ class MemoryCard : public Card {
   void be_busy(const CardBus &bus, Nanoseconds time) { be_busy(bus, time, state.faults); }
   void be_busy(const CardBus &bus, Nanoseconds time, const CardFaults &faults);
   Response erase(const CardBus &bus, std::byte erased, bool whole_groups, uint64_t group_size);
+  // What is wrong with the card during this operation.
+  CardFaults begin(MediumOperation operation);
 
   static void set_bits(std::array<uint32_t, 4> &words, unsigned high, unsigned low, uint64_t value);
   // Sets a capacity of up to 2 GiB in the old format of the card-specific data, which SD cards and eMMC have in common.
@@ -139,7 +141,6 @@ class MemoryCard : public Card {
   Response stop(const CardBus &bus);
   bool address_is_good(uint32_t address, uint64_t *position);
   bool settings_agree(const CardBus &bus) const;
-  CardFaults begin(MediumOperation operation);
   bool arrives_damaged(const CardBus &bus, const CardFaults &faults);
   void transfer_ended() {
     if (!state.multiple) state.mode = Mode::kTransfer;

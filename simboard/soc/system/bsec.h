@@ -7,14 +7,21 @@
 #include <span>
 #include <vector>
 
+#include "simboard/media/planned_faults.h"
 #include "simboard/peripheral.h"
 
 namespace tarn::simboard {
+
+struct FuseFaults {
+  bool refuses = false;  // the secure firmware does
+};
 
 struct BsecState {
   static constexpr uint32_t kWords = 368;
   std::array<uint32_t, kWords> fuses{}, shadow{};
   std::array<uint32_t, (kWords + 31) / 32> locked{};
+  FuseFaults faults;
+  PlannedFaults<FuseFaults> planned_faults;
 };
 
 class Bsec : public StatefulPeripheral<BsecState> {
@@ -39,19 +46,19 @@ class Bsec : public StatefulPeripheral<BsecState> {
     return word < kWords ? std::optional(state.shadow[word]) : std::nullopt;
   }
   bool write_shadow(uint64_t word, uint32_t value) {
-    if (word >= kWords) return false;
+    if (word >= kWords || refuses()) return false;
     state.shadow[word] = value;
     return true;
   }
   // A fuse can be blown but never mended: bits only go from 0 to 1.
   bool program(uint64_t word, uint32_t value) {
-    if (word >= kWords || is_locked(word)) return false;
+    if (word >= kWords || is_locked(word) || refuses()) return false;
     state.fuses[word] |= value;
     state.shadow[word] = state.fuses[word];
     return true;
   }
   bool lock(uint64_t word) {
-    if (word >= kWords) return false;
+    if (word >= kWords || refuses()) return false;
     state.locked[word / 32] |= 1u << (word % 32);
     return true;
   }
@@ -64,10 +71,14 @@ class Bsec : public StatefulPeripheral<BsecState> {
   // would have to change.
   bool program_image(std::span<const std::byte> image);
 
+  FuseFaults &faults() { return state.faults; }
+  PlannedFaults<FuseFaults> &planned_faults() { return state.planned_faults; }  // reads don't count
+
   // Sets a word to any value, as if it had been burnt at the factory.
   void set_word(uint32_t word, uint32_t value) { state.fuses.at(word) = state.shadow.at(word) = value; }
 
  private:
+  bool refuses() { return state.planned_faults.during(kWrites, state.faults).refuses; }
   static BsecState new_module();
 };
 

@@ -325,7 +325,7 @@ TEST_F(Boot, HalfBytesInPropertiesAreRejected) {
   } cases[] = {
       {"[aabb ccdd]", "x = <0xaabbccdd>\n"},
       {"[1 02 0x3]", "x = [01 02 03]\n"},
-      {"[aabbc]", "Half a byte in \"aabbc]\"\nx = [01 02 03]\n"},
+      {"[aabbc]", "Odd number of hexadecimal digits in \"aabbc]\"\nx = [01 02 03]\n"},
   };
   for (auto &[value, stored] : cases)
     EXPECT_EQ(session.run_command(std::string("fdt set / x ") + value + "; fdt print / x"), stored);
@@ -572,7 +572,7 @@ TEST_F(Boot, TreesReserveUpToAHundredSeparateRegions) {
   expect_ramdisk(handed_over_tree(), ramdisk());
   prepare(other, "0 1 2 3 4 5 6 7 8 9 a b");
   other.type("booti 8f800000 95c00000:48000 95800000\r");
-  other.expect("Too many separate regions are reserved: there are 128\r\n");
+  other.expect("The list of reserved memory regions is full (128 entries)\r\n");
 }
 
 // The kernel's memory overlaps a reserved region. A kernel that can't run elsewhere gets the rest of that memory.
@@ -677,7 +677,7 @@ TEST_F(BootFromFlash, ScriptsAndTreesAreReadButNotChanged) {
   session.run_ok("fdt addr -q 60900000; fdt addr 60900000");
   EXPECT_EQ(session.run_ok("fdt print / model"), "model = \"a board for tests\"\n");
   for (const char *command : {"fdt set / model x", "fdt rsvmem add 0 1", "fdt addr 60900000 4000"})
-    EXPECT_NE(session.run_command(command).find("lies in flash memory"), std::string::npos) << command;
+    EXPECT_NE(session.run_command(command).find("is in flash memory"), std::string::npos) << command;
   session.run_ok("fdt move 60900000 90000000 4000; fdt set / model x");
 }
 
@@ -756,7 +756,7 @@ TEST_F(Boot, AKernelMovesToTheStartOfRamIfItFits) {
   session.write_memory(kKernel, large);
   EXPECT_TRUE(session.run_command("booti 8f800000 - 95800000")
                   .ends_with("Moving Image from 0x8f800000 to 0x80080000, end=82080000\n"
-                             "ERROR: no room for the Image at 0x80080000\n"));
+                             "ERROR: not enough free memory for the Image at 0x80080000\n"));
   session.write_memory(kKernel, image);
   start("booti 8f800000 - 95800000");
   expect_proper_entry(0x80080000);
@@ -827,7 +827,7 @@ const Refusal refusals[] = {
        put_little_endian(image, 24, 0);
        return image;
      },
-     "booti 8f800000 - 95800000", "ERROR: no room for the Image at 0xc0000000\n"},
+     "booti 8f800000 - 95800000", "ERROR: not enough free memory for the Image at 0xc0000000\n"},
     {"TreeInPeripherals", [] { return kernel(); }, "booti 8f800000 - 12345678",
      "ERROR: Did not find a cmdline Flattened Device Tree\nCould not find a valid device tree\n"},
     {"TreeWithEndlessReservations", [] { return kernel(); },
@@ -838,7 +838,7 @@ const Refusal refusals[] = {
      "setenv kernel_comp_addr_r; booti 8f800000 - 95800000",
      "kernel_comp_addr_r or kernel_comp_size is not provided!\n"},
     {"CompressedImageDamaged", [] { return packed_kernel().replace(10, 100, 100, '\xff'); }, kUsual,
-     "ERROR: the Image at 0x8f800000 is damaged, or there is no room to unpack it\n"},
+     "ERROR: the Image at 0x8f800000 is damaged, or there is not enough free memory to decompress it\n"},
     {"TreeOverRamdisk", kernel, "booti 8f800000 95800010:48000 95800000",
      "ERROR: RD image overlaps FDT image (FDT=0x95800000..0x95800"},
     {"TreeOverKernelThatMoves", [] { return std::string(kMiB, '\0') + image_with(16, 8 * kMiB); },

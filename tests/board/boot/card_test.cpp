@@ -176,7 +176,7 @@ TEST_F(CardBoot, TheScanStartsWhatItFinds) {
   Session session = Session::booted();
   session.run_command("setenv boot_targets mmc0");
   std::string output = session.run_ok("bootflow scan");  // there is no card
-  EXPECT_NE(output.find("after \"setenv boot_targets\" all are searched\n"), std::string::npos) << output;
+  EXPECT_NE(output.find("to search all media, first run \"setenv boot_targets\"\n"), std::string::npos) << output;
   output = session.run_command("bootflow scan -l");
   EXPECT_TRUE(output.starts_with("Flags not supported: enable CONFIG_BOOTSTD_FULL\nbootflow - Boot flows\n")) << output;
   session.board().sd_slot().insert(std::make_shared<SdCard>(image(), 1));

@@ -161,9 +161,9 @@ TEST_F(OnlySigned, UnsignedSystemsAndScriptsAreRejected) {
       {"bootm 90000000 93000000 94000000", kStarts},
       {"booti 92000040 - $fdtcontroladdr", kStarts},
       {"bootm 91000000", "## Transferring control to EFI"},
-      {"bootm 90000000:k - $fdtcontroladdr", "No configuration vouches for 'k' alone\n"},
+      {"bootm 90000000:k - $fdtcontroladdr", "Can't use 'k' by itself: this board requires a signed configuration\n"},
       {"source 95000000", "This board runs only scripts from signed FIT images\n"},
-      {"source 90000000:s", "No configuration vouches for this script alone\n"},
+      {"source 90000000:s", "Can't run a script by itself: this board requires a signed configuration\n"},
   };
   for (auto [commands, expected] : cases) {
     SCOPED_TRACE(commands);

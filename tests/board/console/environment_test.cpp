@@ -44,7 +44,9 @@ TEST(EnvironmentTest, ExportAndImport) {
 
   EXPECT_EQ(session.run_command("env export -c -s 4 90000000"), "## Error: Invalid size 0x4\n");
   session.run_ok("mw.b 90000000 55 200");
-  EXPECT_TRUE(session.run_command("env export -c -s 100 90000000").starts_with("Env export buffer too small: 251, "));
+  for (auto [format, room] : {std::pair{"-c", "251"}, {"-b", "256"}, {"-t", "256"}})
+    EXPECT_TRUE(session.run_command(std::string("env export ") + format + " -s 100 90000000")
+                    .starts_with(std::string("Env export buffer too small: ") + room + ", "));
   EXPECT_EQ(session.word(0x90000100), 0x55555555u) << "written past the end of the area";
 
   session.run_ok("env export -t 90000000 b");

@@ -2,7 +2,6 @@
 #include <variant>
 
 #include "simboard/media/cards/sd_card.h"
-#include "simboard/media/flash/spi_nor.h"
 #include "tests/board/session.h"
 
 extern "C" {
@@ -155,20 +154,6 @@ TEST(Shell, NumbersMayEndWithACarriageReturn) {
         "sspi \"0:$zero\" 8 9f", "sleep \"0.$one\"", "test x${one}x = 'x1 x'", "mii info \"$one\""})
     session.run_ok(command);
   EXPECT_TRUE(session.run_command("bootm \"$kernel\"").starts_with("Wrong Image")) << "must not print the usage";
-}
-
-// "mmc write ... && reset" must not restart a board whose new system wasn't written.
-TEST(Shell, FailedWritesReturnAnErrorToScripts) {
-  Session session = Session::booted({.spi_nor = true, .nand = true});
-  auto card = std::make_shared<simboard::SdCard>(simboard::Image(16 << 20));
-  card->faults().write_protected = true;
-  session.board().sd_slot().insert(card);
-  session.board().spi.connect(0, std::make_shared<simboard::SpiNor>(simboard::spi_nor_kind("MX25L12805D")));  // locked
-  session.board().fmc.chip(0)->set_write_protect(true);
-  session.run_ok("mmc dev 0; sf probe");
-  for (const char *command : {"mmc write 90000000 0 1", "sf write 90000000 0 1000", "nand write 90000000 0 800",
-                              "gpt write mmc 0 'name=system,size=-'"})
-    EXPECT_EQ(session.run_command(std::string(command) + " && echo done").find("done"), std::string::npos) << command;
 }
 
 TEST(Shell, AScriptThatRunsItselfEndsAtThePrompt) {

@@ -141,6 +141,13 @@ TEST(Bootefi, ResourcesOfAProgramAreRemovedWhenItEnds) {
   output = session.run_ok("part set efiloader 0 dos; efidebug tables; efidebug dh; bootefi hello");
   EXPECT_NE(output.find("Bad device"), output.npos) << output;
   EXPECT_EQ(output.find("964e5b21"), output.npos) << output;
+  // The program had asked to be told of every key, as soon as anybody reads some: here for a new option's description.
+  for (const char *keys : {"eficonfig\r", "\r", "\r", "key\r", "\33", "\33"}) {
+    session.type(keys);
+    session.run_for(kSecond);
+  }
+  EXPECT_TRUE(session.transcript().ends_with(Session::kPrompt)) << session.transcript();
+  session.expect(Session::kPrompt);
   session.type(bootefi(session, "holds_everything.efi") + "\n");
   EXPECT_EQ(session.run_to_end(), Session::End::kPowerOff) << session.transcript();
 }

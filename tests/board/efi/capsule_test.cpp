@@ -91,6 +91,13 @@ TEST_F(Capsules, NewFirmwareIsInstalledAndOldIsRejected) {
   update(final);
   output = session->run_command("fwu_mdata_read");
   EXPECT_EQ(output.find("Acceptance: no\n"), output.npos) << output;
+
+  // With a new table, somebody else's partitions lie where the metadata were.
+  session->run_ok("gpt write mmc 0 'name=a,start=1M,size=40M;name=b,size=1M;name=c,size=1M;name=d,size=1M'");
+  const std::string others = "dd if=now bs=1M count=2 skip=" + std::to_string(kFirstCopy) + " 2>log | sha256sum";
+  const std::string before = medium.tool(others);
+  has("efidebug capsule update 90000000", "Unable to get the FWU metadata partition\n");
+  EXPECT_EQ(medium.tool(others), before);
 }
 
 TEST_F(Capsules, FilesOnTheDiskAreInstalledOnTrial) {
@@ -127,6 +134,8 @@ TEST_F(Capsules, APartlyUpdatedBankDoesNotStart) {
     const std::string output = request_and_run();
     EXPECT_NE(output.find("Applying capsule a.cap succeeded."), std::string::npos) << output;
     EXPECT_NE(output.find("Boot idx 1 is not matching active idx 0"), std::string::npos) << output;
+    // The last one has no result when it can't be read.
+    has("efidebug capsule result", bad == damaged ? "Capsule status: 0x8000000000000007\n" : "Capsule status: 0x0\n");
   }
   // There is no capsule left, and so no reason to restart with the other bank.
   session->run_ok("env set -e -nv -bs -rt OsIndications =0x0000000000000004");
@@ -142,8 +151,12 @@ TEST_F(Capsules, AreNotInstalledIfTheRequestCannotBeDeleted) {
   session->run_ok("env set -e -nv -bs -rt OsIndications =0x0000000000000004");
   medium.card->faults().write_protected = true;
   for (int start = 0; start < 2; start++) {
-    restart();
-    EXPECT_NE(session->transcript().find("Setting OsIndications failed"), std::string::npos) << session->transcript();
+    session->type("reset\n");
+    session->expect("Setting OsIndications failed", 10 * kSecond);
+    session->expect("Hit any key", 10 * kSecond);
+    ASSERT_FALSE(HasFailure());
+    session->type(" ");
+    session->expect(Session::kPrompt);
   }
   has("fwu_mdata_read", "\nactive_index: 0x0\n");
 }
@@ -155,7 +168,11 @@ TEST_F(Capsules, AcceptedFirmwareStays) {
   request_and_run();
   has("fwu_mdata_read", "\nbank_state[1]: 0xfe\n");
   EXPECT_NE(update(capsule()).find("FWU checks failed. Cannot start update\n"), std::string::npos);
-  session->write_memory(0x90000000, make("accept", ""));
+  const std::string accept = make("accept", "");
+  medium.card->faults().write_protected = true;
+  EXPECT_NE(update(accept).find("Unable to write secondary mdata\n"), std::string::npos);
+  medium.card->faults() = {};
+  session->write_memory(0x90000000, accept);
   session->run_ok("fatwrite mmc 0:1 90000000 /EFI/UpdateCapsule/accept.cap 2c");
   const std::string output = request_and_run();
   EXPECT_EQ(output.find("is not matching active idx"), std::string::npos) << "the board returned to the old firmware\n"

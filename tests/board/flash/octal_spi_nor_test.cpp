@@ -45,6 +45,17 @@ TEST(OctalSpiNorTest, ReadsAreFastAndCorrect) {
   }
 }
 
+TEST(OctalSpiNorTest, ReadsWithoutAWindow) {
+  auto chip = std::make_shared<SpiNor>(Image(16 << 20, std::byte(0xff)));
+  std::string node = kFlashNode;
+  node.insert(node.find("/delete-node/"), "/delete-property/ memory-region; ");
+  Session session({.tree = board_tree_with(node), .spi_nand = true},
+                  [&](Board &board) { board.octal2.connect(0, chip); });
+  session.boot_to_prompt();
+  session.run_ok("sf probe 1:0; random 90000000 2000 1; sf write 90000000 0 2000; sf read 98000000 0 2000");
+  EXPECT_TRUE(std::ranges::equal(session.memory(0x90000000, 0x2000), session.memory(0x98000000, 0x2000)));
+}
+
 // Chips that use eight data lines and both clock edges. The interface needs other delay settings for this mode.
 class OctalChips : public testing::TestWithParam<const char *> {};
 TEST_P(OctalChips, KeepData) {

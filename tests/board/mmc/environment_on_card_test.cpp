@@ -135,11 +135,9 @@ TEST(EnvironmentOnCard, UnreadableSettingsAreNotOverwritten) {
     const char *what;
     std::vector<uint64_t> damaged;
     bool saves;
-  } cases[] = {{"both copies", {kCopies[0], kCopies[1]}, false},
-               {"one copy", {kCopies[0]}, true},
-               {"the other copy", {kCopies[1]}, true},
-               {"the partition table", {1, kBlocks - 1}, false},
-               {"the first block", {0}, false}};
+  } cases[] = {{"both copies", {kCopies[0], kCopies[1]}, false}, {"one copy", {kCopies[0]}, true},
+               {"the other copy", {kCopies[1]}, true},           {"the partition table", {1, kBlocks - 1}, false},
+               {"the partitions", {2, kBlocks - 33}, false},     {"the first block", {0}, false}};
   for (auto &c : cases) {
     SCOPED_TRACE(c.what);
     Image image = original->image();
@@ -153,6 +151,13 @@ TEST(EnvironmentOnCard, UnreadableSettingsAreNotOverwritten) {
     EXPECT_EQ(version == "old\n" || version == "new\n", c.saves) << version;
     EXPECT_EQ(saved.ends_with("OK\n"), c.saves) << saved;
     EXPECT_EQ(blocks_of(*card, 0, kBlocks) != before, c.saves);
+    if (c.saves) continue;
+
+    card->image() = original->image();  // the card can be read again
+    session.run_command("run env_check; saveenv");
+    session.cycle_power();
+    session.boot_to_prompt();
+    EXPECT_EQ(session.run_command("echo $version"), "new\n");
   }
 }
 
@@ -163,7 +168,7 @@ TEST(EnvironmentOnCard, ASingleReadErrorLosesNoSettings) {
     CardSession session{kFromSd, original};
     session.run_ok(
         "gpt write mmc 0 'name=boot,size=1MiB;name=env,size=1MiB,type=3de21764-95bd-54bd-a5c3-4abe786f38a8'");
-    session.run_ok("setenv version mine; saveenv; saveenv");
+    session.run_ok("setenv version old; saveenv; setenv version mine; saveenv");
   }
   int refused = 0;
   for (unsigned read = 1;; read++) {
@@ -182,6 +187,15 @@ TEST(EnvironmentOnCard, ASingleReadErrorLosesNoSettings) {
     EXPECT_EQ(next.run_command("echo $version"), "mine\n");
   }
   EXPECT_GT(refused, 0);
+}
+
+TEST(EnvironmentOnCard, WhatIsSavedOnAnotherCardCountsThere) {
+  auto other = std::make_shared<SdCard>(Image(16 * kMiB), 2);
+  CardSession{kFromSd, other}.run_ok("setenv version old; saveenv; saveenv; saveenv; saveenv");
+  CardSession session{kFromSd, std::make_shared<SdCard>(Image(16 * kMiB))};
+  session.board().sd_slot().insert(other);
+  session.run_ok("mmc rescan; setenv version new; saveenv");
+  EXPECT_EQ((CardSession{kFromSd, other}.run_command("echo $version")), "new\n");
 }
 
 // An image written to the card has its own partition table, which applies from then on.
@@ -208,7 +222,7 @@ TEST(EnvironmentOnCard, UnpartitionedFileSystemsAreNotOverwritten) {
   auto refuses = [&] {
     Bytes before = blocks_of(*card, 0, 32768);
     for (const char *command : {"saveenv", "env erase"})
-      EXPECT_NE(session.run_command(command).find("belong to somebody else\nFailed (1)"), std::string::npos);
+      EXPECT_NE(session.run_command(command).find("may contain other data\nFailed (1)"), std::string::npos);
     EXPECT_EQ(blocks_of(*card, 0, 32768), before);
   };
   refuses();
@@ -324,8 +338,11 @@ TEST(EnvironmentOnCard, AFileSystemWithOneOldCopyIsNotOverwritten) {
   auto card = changed_card(saved_once->image(), "mke2fs -q -F -E nodiscard card");
   CardSession session{kFromSd, card};
   const Bytes before = blocks_of(*card, 0, 32768);
-  EXPECT_NE(session.run_command("saveenv").find("Failed (1)"), std::string::npos);
-  EXPECT_EQ(blocks_of(*card, 0, 32768), before);
+  for (unsigned failing_read = 1; !card->planned_faults().at; failing_read++) {
+    card->planned_faults() = {.at = failing_read, .faults = {.reports_errors = true}, .among = simboard::kReads};
+    EXPECT_NE(session.run_command("saveenv").find("Failed (1)"), std::string::npos);
+    EXPECT_EQ(blocks_of(*card, 0, 32768), before) << failing_read;
+  }
 }
 
 constexpr size_t kCopySize = 8192, kBlockSize = 512;
@@ -411,7 +428,7 @@ TEST(EnvironmentOnCard, ErasingKeepsOtherDataInTheEraseGroup) {
   CardSession session{kFromEmmc, card, "q-tarn,mmc-env-offset = <0x480000>;"};
   session.run_ok("mmc dev 1 1");
   EXPECT_EQ(session.run_ok("env erase"),
-            "Erasing Environment on MMC... \n1024 blocks erased at 0x2400: OK\n1024 blocks erased at 0x2400: OK\nOK\n");
+            "Erasing Environment on MMC... \n16 blocks erased at 0x2400: OK\n16 blocks erased at 0x2600: OK\nOK\n");
   Bytes after = blocks_of(*card, 8192, kGroups);
   for (uint64_t copy : {kFirst, kFirst + 512}) {
     auto place = size_t(copy - 8192) * 512;
@@ -422,10 +439,10 @@ TEST(EnvironmentOnCard, ErasingKeepsOtherDataInTheEraseGroup) {
   EXPECT_NE(session.run_command("mmc info").find("Capacity: 4 MiB\n"), std::string::npos)
       << "the boot area must stay selected";
 
-  card->planned_faults() = {.at = 1, .faults = {.write_protected = true}, .among = simboard::kErases};
+  card->planned_faults() = {.at = 1, .faults = {.write_protected = true}, .among = simboard::kWrites};
   EXPECT_NE(session.run_command("env erase").find("Failed (1)"), std::string::npos);
-  card->image().damage((kFirst + 100) * 512, 512);  // could not be written back
-  EXPECT_NE(session.run_command("env erase").find("Failed (1)"), std::string::npos);
+  card->image().damage((kFirst + 100) * 512, 512);  // nobody touches it
+  session.run_ok("env erase");
   EXPECT_EQ(blocks_of(*card, 8192, kGroups), after);
 }
 

@@ -49,7 +49,7 @@ struct MmcTest : testing::Test {
 };
 
 TEST_F(MmcTest, SdCardsAreReadWrittenAndErased) {
-  for (uint64_t size : {64 * kMiB, 4 * kGiB}) {  // addressed in bytes and in blocks
+  for (uint64_t size : {64 * kMiB, 2 * kGiB, 4 * kGiB}) {  // in bytes, in bytes and measured in 1 KiB, in blocks
     auto card = insert_sd(size);
     Bytes content = pattern(300 * 512, unsigned(size >> 26));
     session.write_memory(0x90000000, content);
@@ -267,6 +267,17 @@ TEST_F(MmcTest, AnEmmcCanBePartitionedOnlyOnce) {
   session.run_ok("mmc dev 1");
   expect_output("mmc hwpartition gp1 16384", "Usage:");
   expect_output("mmc hwpartition gp1 100 check", "GP1 partition not HC WP group size aligned");
+  for (const char *area : {"0 100", "100 16384"})
+    expect_output(std::string("mmc hwpartition user enh ") + area + " check",
+                  "User data enhanced area not HC WP group size aligned");
+  // If the last setting of a layout can't be written, "complete" must not make the incomplete layout permanent.
+  constexpr size_t kCompleted = 155, kNever = 1000;
+  card->planned_faults() = {.at = kNever, .among = simboard::kSwitches};
+  session.run_ok("mmc hwpartition gp1 16384 set");
+  const uint64_t last = kNever - card->planned_faults().at;
+  card->planned_faults() = {.at = last, .faults = {.reports_errors = true}, .among = simboard::kSwitches};
+  expect_output("mmc hwpartition gp1 16384 complete", "Failed!");
+  EXPECT_EQ(card->setting(kCompleted), 0);
   EXPECT_EQ(session.run_ok("mmc hwpartition user enh 0 16384").find("successful"), std::string::npos);
   session.run_ok("mmc hwpartition gp1 16384 check; mmc hwpartition gp1 16384 set");  // neither is permanent
   expect_output("mmc hwpartition user enh 0 16384 wrrel on gp1 32768 enh complete", "Partitioning successful");

@@ -160,6 +160,13 @@ TEST(EthernetAddress, ARandomAddressStaysTheSameOnceSaved) {
   session.cycle_power();
   session.boot_to_prompt();
   EXPECT_EQ(session.run_ok("echo $ethaddr"), address);
+
+  // Fuses that are burnt later only give the addresses that are still missing.
+  for (uint32_t word = 247; word < 255; word++) session.board().bsec.set_word(word, 0x02020202);
+  session.cycle_power();
+  session.boot_to_prompt();
+  EXPECT_EQ(session.run_ok("echo $ethaddr"), address);
+  EXPECT_EQ(session.run_ok("echo $eth4addr"), "02:02:02:02:02:02\n");
 }
 
 }  // namespace

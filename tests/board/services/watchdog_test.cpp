@@ -40,9 +40,11 @@ TEST(WatchdogTest, IsServedDuringLongCommands) {
 
 // The SoC's own watchdog, which can't be stopped once it runs.
 TEST(WatchdogTest, ResetsABoardThatHangs) {
-  Session session({.tree = board_tree_with("soc@0 { bus@42080000 { watchdog@44010000 { q-tarn,autostart; }; }; };")});
+  // It can't wait for longer than 32 seconds.
+  Session session({.tree = board_tree_with(
+                       "soc@0 { bus@42080000 { watchdog@44010000 { q-tarn,autostart; timeout-sec = <40>; }; }; };")});
   session.boot_to_prompt();
-  EXPECT_NE(session.transcript().find("WDT:   Started watchdog@44010000 with servicing every 1000ms (32s timeout)"),
+  EXPECT_NE(session.transcript().find("WDT:   Started watchdog@44010000 with servicing every 1000ms (40s timeout)"),
             std::string::npos);
   session.run_for(100 * kSecond);
   session.run_ok("sleep 100", 200 * kSecond);

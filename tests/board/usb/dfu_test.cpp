@@ -284,7 +284,6 @@ TEST_F(Dfu, AllMediaAreOfferedByDefault) {
             " && truncate -s 32M card && PATH=$PATH:/usr/sbin sgdisk --new=1:2048:+4M"
             " --change-name=1:'Linux filesystem' --new=2:0:0 --change-name=2:'a;b&c=d' card");
   session.board().sd_slot().insert(std::make_shared<SdCard>(Image(folder + "/card", Image::Changes::kKeptInMemory)));
-  std::filesystem::remove_all(folder);
   std::string list = session.run_ok("dfu 0 list");
   EXPECT_TRUE(list.ends_with(session.run_ok("dfu list")));
   for (const char *line : {"name: qImage layout: RAM_ADDR", "name: mmc0_Linux_filesystem layout: RAW_ADDR",
@@ -307,6 +306,17 @@ TEST_F(Dfu, AllMediaAreOfferedByDefault) {
     session.run_ok(std::string("setenv dfu_alt_info '") + text + "'");
     EXPECT_NE(session.run_command("dfu 0 list").find(message), std::string::npos) << text;
   }
+
+  // More partitions than the list has room for: the last ones are missing.
+  output_of("cd " + folder +
+            " && rm card && truncate -s 32M card && PATH=$PATH:/usr/sbin && "
+            "sgdisk $(for i in $(seq 40); do echo --new=$i:0:+64K --change-name=$i:partition_number_$i; done) card");
+  session.board().sd_slot().insert(std::make_shared<SdCard>(Image(folder + "/card", Image::Changes::kKeptInMemory)));
+  std::filesystem::remove_all(folder);
+  list = session.run_ok("mmc rescan; setenv dfu_alt_info; dfu 0 list");
+  for (const char *line : {"name: mmc0_partition_number_1 ", "dev: VIRT"})
+    EXPECT_NE(list.find(line), std::string::npos) << line << "\n" << list;
+  EXPECT_EQ(list.find("number_40"), std::string::npos) << list;
 }
 
 }  // namespace

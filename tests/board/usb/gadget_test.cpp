@@ -110,6 +110,7 @@ TEST_F(Gadget, FlashesTheBootAreasOfAnEmmc) {
     return say("flash:" + place);
   };
   session.run_ok("setenv fastboot_raw_partition_loader 0x100 0x800 mmcpart 2; mmc dev 1 2");
+  session.run_ok("setenv fastboot_raw_partition_odd 1000 3000");  // shares erase groups with its neighbours
   start("fastboot usb 0");
   const std::string image = pattern(100'001 / 512 * 512 + 1, 3);
   EXPECT_EQ(flash(image, "mmc1boot0"), "OKAY");
@@ -128,6 +129,8 @@ TEST_F(Gadget, FlashesTheBootAreasOfAnEmmc) {
   EXPECT_EQ(erased.find_first_not_of(erased[0]), erased.npos);
   EXPECT_TRUE(stored(Emmc::kBoot2, boot_size) == boot[1]);
   EXPECT_TRUE(stored(Emmc::kUser, kUser) == user);
+  EXPECT_EQ(say("erase:odd"), "OKAY");
+  EXPECT_TRUE(stored(Emmc::kUser, kUser) == std::string(user).replace(1000 * 512, 3000 * 512, 3000 * 512, '\0'));
   // A name without an area means the user area, whatever was written last.
   EXPECT_EQ(flash(image, "mmc1"), "OKAY");
   EXPECT_TRUE(stored(Emmc::kUser, image.size()) == image);

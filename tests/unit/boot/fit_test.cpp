@@ -496,6 +496,25 @@ TEST_F(FitSignature, NodeNamesWithSlashesAreRejected) {
   EXPECT_TRUE(has(output, "Failed to hash configuration")) << output;
 }
 
+TEST_F(FitSignature, ConfigurationsWithUnsignedPartsAreNotSigned) {
+  const Bytes kernel = text("kernel");
+  const std::string checked = image("kernel-1", "kernel", kernel, hash(kernel)), missing = "doesn't exist";
+  for (const auto &[images, names, error] : {
+           std::tuple{checked, "fdt = \"fdt-1\";", missing},
+           {checked, "loadables = \"kernel-1\", \"\";", missing},  // nodes without a name can be made
+           {image("kernel-1", "kernel", kernel), "", "wouldn't be signed"},
+           {image("kernel-1", "kernel", kernel, "hash-1 { algo = \"sha256\"; qtarn-ignore = <1>; };"), "",
+            "wouldn't be signed"},
+       }) {
+    build(images, "c { kernel = \"kernel-1\"; " + std::string(names) +
+                      " signature-1 { algo = \"sha256,rsa2048\"; key-name-hint = \"first\"; }; };");
+    std::ofstream{folder + "/image", std::ios::binary}.write(reinterpret_cast<char *>(fit.data()), fit.size() * 8);
+    const Bytes told =
+        through_tool("cd " + folder + " && ! " + source_folder + "/scripts/sign-image sign image first 2>&1");
+    EXPECT_TRUE(has({told.begin(), told.end()}, error)) << images << names;
+  }
+}
+
 // Anybody can add a script to an image with a signed kernel, and make it the default.
 TEST_F(FitSignature, ASignedKernelDoesNotCoverScripts) {
   const Bytes kernel = text("signed kernel");
@@ -530,7 +549,7 @@ TEST_F(Fit, TooManyLoadablesAreRefused) {
     lmb_init(&record.loadables);
     EXPECT_EQ(boot_get_loadable(0, nullptr, &record, IH_ARCH_ARM64, nullptr, nullptr), count == 32 ? 0 : -ENOSPC);
   }
-  EXPECT_TRUE(has(take_output(), "Too many separate regions are reserved: there are 32\n"));
+  EXPECT_TRUE(has(take_output(), "The list of reserved memory regions is full (32 entries)\n"));
 }
 
 // "bootm kernel ramdisk#other" also loads the loadables of "other" from the kernel's image.

@@ -249,7 +249,7 @@ TEST_F(PxeTest, ATruncatedTreeIsNotCompletedByEarlierData) {
   files_["/half"] = whole.substr(0, whole.size() / 2);
   run("label a\nkernel /Image\nfdt /whole\nlabel b\nkernel /Image\nfdt /half\n");
   EXPECT_EQ(boots.size(), 1u);
-  EXPECT_TRUE(printed("/half is cut short\nSkipping b for failure retrieving FDT\n"));
+  EXPECT_TRUE(printed("/half is truncated\nSkipping b for failure retrieving FDT\n"));
 }
 
 TEST_F(PxeTest, CommandLinesAreBounded) {
@@ -293,7 +293,7 @@ TEST_F(PxeTest, IgnoredOverlaysAreReported) {
   for (const char *tree : {"", "fdtdir /nowhere\n", "fdt /Image\n"}) {
     console_output.clear();
     run(std::string("label x\nkernel /Image\nfdtoverlays /good\n") + tree);
-    EXPECT_TRUE(printed("Ignoring fdtoverlays /good: x has loaded no fdt for them\n")) << tree;
+    EXPECT_TRUE(printed("Ignoring fdtoverlays /good: label x loads no fdt to apply them to\n")) << tree;
   }
 }
 

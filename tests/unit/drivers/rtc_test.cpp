@@ -50,7 +50,7 @@ TEST_F(DateCommand, SetsValidDatesAndRejectsOthers) {
   };
   for (auto &[command, output] : cases) {
     take_output();
-    EXPECT_EQ(run_command(command, 0), 0) << command;
+    EXPECT_EQ(run_command(command, 0), output[0] == '#') << command;
     EXPECT_EQ(take_output(), output) << command;
   }
 }

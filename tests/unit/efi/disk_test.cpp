@@ -83,6 +83,31 @@ TEST_F(Disks, ReturnErrorsAfterRemoval) {
   remove();
 }
 
+// A program opens an existing file in the mode that creates missing ones, and one or two reads fail meanwhile.
+TEST_F(Disks, AFileThatCannotBeReadIsNotReplaced) {
+  card.write("file", "contents");
+  add();
+  auto *volume =
+      efi_interface<efi_simple_file_system_protocol>(handle_of(partition()), efi_simple_file_system_protocol_guid);
+  efi_file_handle *root, *file;
+  ASSERT_EQ(volume->open_volume(volume, &root), EFI_SUCCESS);
+  for (ulong errors : {1, 2}) {
+    for (ulong reads = card.disk.reads_until_error = 0; !card.disk.reads_until_error; reads++) {
+      blkcache_invalidate(-1, 0);
+      card.disk.reads_until_error = reads;
+      card.disk.errors = errors;
+      if (root->open(root, &file, u"file", EFI_FILE_MODE_READ | EFI_FILE_MODE_WRITE | EFI_FILE_MODE_CREATE, 0) ==
+          EFI_SUCCESS)
+        file->close(file);
+      blkcache_invalidate(-1, 0);
+      ASSERT_NE(card.tool("mtype -i {} ::file").find("contents"), std::string::npos) << errors << " after " << reads;
+    }
+  }
+  card.disk.errors = 0;
+  root->close(root);
+  remove();
+}
+
 TEST_F(Disks, AcceptUnalignedBuffers) {
   add();
   alignas(512) u8 written[3 * 512], read[2 * 512 + 1];

@@ -40,6 +40,16 @@ TEST(DfuFlash, RawAreasEndAtTheEndOfTheChip) {
   EXPECT_NE(dfu_write_by_name("behind", image.data(), 1, "mtd", "nand7"), 0);
 }
 
+TEST(DfuFlash, TheExactNameCountsFirst) {
+  EmptyEnvironment environment;
+  FakeFlash flash{"nand7", {.block = 64 * 1024, .page = 2048, .blocks = 8}};
+  env_set("dfu_alt_info", "fip raw 0 10000;fip-a raw 10000 10000");
+  const std::vector<u8> image(64 * 1024, 0x55);
+  EXPECT_EQ(dfu_write_by_name("fip-a", image.data(), uint(image.size()), "mtd", "nand7"), 0);
+  EXPECT_EQ(flash.data[0], 0xff);
+  EXPECT_EQ(flash.data[64 * 1024], 0x55);
+}
+
 // Block numbers have 16 bits: with blocks of 4 KiB, they wrap around after 256 MiB.
 TEST(DfuFlash, BlockNumbersMayWrapAround) {
   EmptyEnvironment environment;

@@ -67,7 +67,7 @@ bool is_possible(const nand_chip &chip) {
                   mtd.erasesize >= mtd.writesize && mtd.oobsize < mtd.writesize && has_addresses(chip) &&
                   has_room_for_table(chip);
   if (!possible)
-    log_err(UCLASS_MTD, "nand_base: a chip of %llu bytes with blocks of %u and pages of %u + %u is impossible\n",
+    log_err(UCLASS_MTD, "nand_base: the chip reports invalid sizes: %llu bytes, blocks of %u, pages of %u + %u\n",
             u64(mtd.size), mtd.erasesize, mtd.writesize, mtd.oobsize);
   return possible;
 }

@@ -155,13 +155,14 @@ int nand_erase_opts(mtd_info *mtd, const nand_erase_options_t *opts) {
       if (error == -EINVAL) return -1;  // past the end
       continue;
     }
-    any_erased = true;
     if (marks) {
       if (int error = write_clean_marker(mtd, block)) {
         printf("\n%s: MTD writeoob failure: %d\n", mtd->name, error);
+        any_failed = true;
         continue;
       }
     }
+    any_erased = true;
     u32 percent = u32(counted * 100 / blocks);
     if (opts->quiet || percent == last_percent) continue;
     last_percent = percent;

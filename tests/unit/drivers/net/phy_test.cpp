@@ -185,7 +185,9 @@ TEST_F(PhyTest, Dp83867TakesItsSettingsFromTheTree) {
     EXPECT_EQ((registers.extended[{0x1f, 0x170}]), c.io_mux) << c.properties;
   }
   // The Ethernet controller's driver only prints an error number, so the PHY's driver has to explain it.
-  EXPECT_NE(console_output.find("phy1: the PHY needs \"ti,rx-internal-delay\" of 0 to 15\n"), std::string::npos);
+  EXPECT_NE(
+      console_output.find("phy1: the PHY needs the property \"ti,rx-internal-delay\" with a value from 0 to 15\n"),
+      std::string::npos);
 }
 
 TEST(MdioRegistry, NamesAreUniqueAndTheFirstBusIsCurrent) {

@@ -272,7 +272,7 @@ int nand_markbad_bbt(mtd_info *mtd, loff_t offs) {
   if (chip->bbt_state != BbtState::UNREAD) return nand_update_bbt(mtd, offs);
   // If the table can never be read, the blocks' own marks are used at every start. So this is only an error if there
   // are no marks.
-  log_err(UCLASS_MTD, "nand_bbt: the table on the flash can't be read, block at %#llx has only its mark\n", offs);
+  log_err(UCLASS_MTD, "nand_bbt: can't read the bad block table, so the bad block at %#llx is not added to it\n", offs);
   return chip->bbt_options & NAND_BBT_OPT_NO_OOB_BBM ? -EIO : 0;
 }
 

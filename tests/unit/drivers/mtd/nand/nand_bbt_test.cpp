@@ -156,7 +156,7 @@ TEST_P(NandBbt, BlockMarksAreUsedWhileTheTableIsUnreadable) {
     EXPECT_EQ(markbad(errors), errors == kAllPlaces ? 0 : -EIO);
     EXPECT_EQ(copies(), before);
   }
-  EXPECT_NE(console_output.find("can't be read, block at 0x100000 has only its mark"), std::string::npos);
+  EXPECT_NE(console_output.find("so the bad block at 0x100000 is not added to it"), std::string::npos);
   for (int block : {kAllPlaces, kAllPlaces + 1}) EXPECT_EQ(markbad(block), 0);
   for (int starts = 0; starts < 2; starts++) {
     EXPECT_EQ(bad_blocks(), (std::set{kAllPlaces, kAllPlaces + 1, 10}));
