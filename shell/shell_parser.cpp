@@ -112,8 +112,8 @@ bool ShellParser::take_unquoted(int c) {
 }
 
 // Whether a single quote within double quotes is an ordinary character, as in "can't", because no second one follows
-// before the closing double quote. Only one at the end of a word or a command is that: the inner ones of
-// "a 'b="$c"' d" close nothing.
+// before the end of the string. A double quote only counts as the end if white space or an operator follows it, or if
+// the command ends before the next double quote. So in "a 'b="$c"' d", the single quotes are a pair.
 bool ShellParser::is_apostrophe() const {
   const char *c = input_.next;
   for (bool quoted = true; *c && *c != '\''; ++c) {

@@ -11,7 +11,7 @@ constexpr u16 kEscapeKey = 23;
 constexpr char16_t kControlC = 3;
 
 efi_input_key wait_for_key(efi_simple_text_input_protocol *cin) {
-  efi_input_key key;
+  efi_input_key key{};
   efi_status_t status;
   do {
     status = efi_call(cin->read_key_stroke, cin, &key);

@@ -7,8 +7,8 @@
 
 namespace tarn::simboard {
 
-enum MediumOperation : unsigned {  // transfers of data, not of registers
-  kReads = 1,
+enum MediumOperation : unsigned {
+  kReads = 1,  // of stored data, not of registers
   kWrites = 2,
   kErases = 4,
   kSwitches = 8,  // changes of an eMMC's settings

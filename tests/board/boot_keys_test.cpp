@@ -70,7 +70,7 @@ TEST_F(BootKeys, APartlyBurntKeyIsReportedAsAnError) {
   session.write_memory(0x90000000, "0123456789abcdefghijklmnopqrstuv");
   session.board().bsec.lock(150);
   expect("vexakey fuse -y 90000000", "Fuse OEM-KEY1 OTP 150 failed\n");
-  session.board().bsec.planned_faults() = {.at = 10, .faults = {.refuses = true}};  // each word is written, then locked
+  session.board().bsec.planned_faults() = {.at = 10, .faults = {.refuses = true}};  // fails to lock the fifth word
   expect("vexakey select RPROC-FW-PKH; vexakey fuse -y 90000000", "Lock RPROC-FW-PKH OTP 180 failed\n");
   session.board().bsec.lock(17);
   expect("vexakey select OEM-KEY2; vexakey fuse -y 90000000", "Error: OEM-KEY2 for post process\n");

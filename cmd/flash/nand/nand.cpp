@@ -43,8 +43,8 @@ int select_or_show(int argc, char *const argv[]) {
     int device = numbers.decimal(2);
     if (numbers.refused()) return CMD_RET_FAILURE;
     if (set_nand_device(device)) return CMD_RET_SUCCESS;
-    printf("There is no NAND device %d\n", device);  // a script must not go on with the old one
-    return CMD_RET_FAILURE;
+    printf("There is no NAND device %d\n", device);
+    return CMD_RET_FAILURE;  // so that scripts don't continue with the previous device
   }
   puts("\n");
   if (nand_curr_device) puts("no devices available\n");

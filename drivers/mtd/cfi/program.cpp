@@ -311,7 +311,7 @@ int flash_erase(flash_info_t *info, int s_first, int s_last) {
   announce_change(info, info->start[s_first],
                   info->start[s_last] + flash_sector_size(info, ulong(s_last)) - info->start[s_first]);
   FlashCommands commands;
-  int result = skipped > s_last - s_first;  // all of them: nothing will be erased
+  int result = skipped > s_last - s_first;  // fails if all sectors are protected
   for (int sector = s_first; sector <= s_last; sector++) {
     if (ctrlc()) {
       putc('\n');

@@ -35,7 +35,7 @@ struct CardFaults {
   int damaged_transfers = 0;     // how many of the next data transfers have a wrong checksum, or kAlways
   bool stays_busy = false;       // once it is busy, only a reset or power cycle ends that
   Nanoseconds delay = 0;         // added to the time that it is busy
-  bool reports_errors = false;   // half of the data gets through, no setting changes, and the next response tells
+  bool reports_errors = false;   // transfers half of the data or changes no setting; the next response has an error
   bool withdrawn = false;        // pulled out in the middle of a transfer; works again after it was inserted again
 };
 
@@ -124,7 +124,7 @@ class MemoryCard : public Card {
   void be_busy(const CardBus &bus, Nanoseconds time) { be_busy(bus, time, state.faults); }
   void be_busy(const CardBus &bus, Nanoseconds time, const CardFaults &faults);
   Response erase(const CardBus &bus, std::byte erased, bool whole_groups, uint64_t group_size);
-  // What is wrong with the card during this operation.
+  // To be called at the start of each operation. Returns the faults that affect it.
   CardFaults begin(MediumOperation operation);
 
   static void set_bits(std::array<uint32_t, 4> &words, unsigned high, unsigned low, uint64_t value);

@@ -13,7 +13,7 @@
 namespace tarn::simboard {
 
 struct FuseFaults {
-  bool refuses = false;  // the secure firmware does
+  bool refuses = false;  // words can't be written, overridden or locked
 };
 
 struct BsecState {

@@ -141,7 +141,8 @@ TEST(Bootefi, ResourcesOfAProgramAreRemovedWhenItEnds) {
   output = session.run_ok("part set efiloader 0 dos; efidebug tables; efidebug dh; bootefi hello");
   EXPECT_NE(output.find("Bad device"), output.npos) << output;
   EXPECT_EQ(output.find("964e5b21"), output.npos) << output;
-  // The program had asked to be told of every key, as soon as anybody reads some: here for a new option's description.
+  // The program had registered a function for all keys. It must not be called when keys are read later, as here for the
+  // description of a new boot option.
   for (const char *keys : {"eficonfig\r", "\r", "\r", "key\r", "\33", "\33"}) {
     session.type(keys);
     session.run_for(kSecond);

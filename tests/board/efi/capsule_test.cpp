@@ -92,7 +92,7 @@ TEST_F(Capsules, NewFirmwareIsInstalledAndOldIsRejected) {
   output = session->run_command("fwu_mdata_read");
   EXPECT_EQ(output.find("Acceptance: no\n"), output.npos) << output;
 
-  // With a new table, somebody else's partitions lie where the metadata were.
+  // After the card is repartitioned, other partitions occupy the metadata's former location. It must not be written.
   session->run_ok("gpt write mmc 0 'name=a,start=1M,size=40M;name=b,size=1M;name=c,size=1M;name=d,size=1M'");
   const std::string others = "dd if=now bs=1M count=2 skip=" + std::to_string(kFirstCopy) + " 2>log | sha256sum";
   const std::string before = medium.tool(others);
@@ -134,7 +134,7 @@ TEST_F(Capsules, APartlyUpdatedBankDoesNotStart) {
     const std::string output = request_and_run();
     EXPECT_NE(output.find("Applying capsule a.cap succeeded."), std::string::npos) << output;
     EXPECT_NE(output.find("Boot idx 1 is not matching active idx 0"), std::string::npos) << output;
-    // The last one has no result when it can't be read.
+    // No result is stored for a truncated capsule, so the last result is that of a.cap.
     has("efidebug capsule result", bad == damaged ? "Capsule status: 0x8000000000000007\n" : "Capsule status: 0x0\n");
   }
   // There is no capsule left, and so no reason to restart with the other bank.

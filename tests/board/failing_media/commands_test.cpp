@@ -1,7 +1,13 @@
-// What was not done is not reported as done: a script with "mmc write ... && reset" must not restart a board whose new
-// system isn't there. Each command that changes a medium is tried with a fault in the first, the middle and the last
-// change, for once or from then on. Either its exit status and its message say that it failed, or the medium holds the
-// same as without the fault.
+// Commands that change a medium must not report success if they failed. Otherwise, a script with
+// "mmc write ... && reset" would restart a board whose new system wasn't written.
+//
+// Each test has a table of commands for one medium, which try_with_faults() runs one by one:
+// - First, the command runs without faults. This gives the number of operations that change the medium, and the
+//   contents to expect.
+// - Then it runs again and again from the same saved state, with a simulated fault in the first, the middle or the last
+//   of these operations. The fault affects either only this operation, or all later ones, too.
+// With a fault, the command must either fail and print the message in the table, or leave the expected contents on the
+// medium, for example because it tried again.
 #include <filesystem>
 #include <functional>
 #include <set>
@@ -22,15 +28,18 @@ using simboard::kErases, simboard::kSwitches, simboard::kWrites;
 
 struct Command {
   std::string line;
-  const char *message;           // when it failed
-  const char *before = "true";   // commands that prepare the medium
-  const char *result = nullptr;  // shows it after the next start, where it has no fixed place on the medium
+  const char *message;          // part of the output if the command fails
+  const char *before = "true";  // commands that prepare the medium
+  // Commands that show the result after a restart, for data without a fixed location on the medium. If there are none,
+  // the medium's contents are compared.
+  const char *result = nullptr;
 };
 
 struct Outcome {
   bool done;
   std::string said;
 };
+// Runs a command, at the console or from a host at the USB port.
 using Perform = std::function<Outcome(Session &, const std::string &line)>;
 
 Outcome type_command(Session &session, const std::string &line) {
@@ -39,7 +48,7 @@ Outcome type_command(Session &session, const std::string &line) {
 }
 
 Bytes contents(Image &image) {
-  constexpr uint64_t kReach = 16 << 20;  // of the commands below
+  constexpr uint64_t kReach = 16 << 20;  // compare only the start of large media
   Bytes bytes(std::min(image.size(), kReach));
   image.read(0, bytes);
   return bytes;
@@ -55,6 +64,8 @@ Bytes contents(auto &medium) { return contents(medium.image()); }
 template <class Medium>
 using FaultsOf = std::remove_cvref_t<decltype(std::declval<Medium &>().faults())>;
 
+// `kinds` are the faults to try. A medium that stays busy is tried as well, if the simulation supports it. `among` are
+// the types of operations that count and can fail.
 template <class Medium>
 void try_with_faults(Session &session, Medium &medium, const std::vector<FaultsOf<Medium>> &kinds,
                      const std::vector<Command> &commands, unsigned among = kWrites | kErases,
@@ -94,17 +105,18 @@ void try_with_faults(Session &session, Medium &medium, const std::vector<FaultsO
     for (const Faults &kind : kinds)
       for (uint64_t at : std::set{uint64_t(1), middle, operations})
         trials.push_back({.at = at, .faults = kind, .lasting = trials.size() % 2 == 1, .among = among});
-    // Waiting for a medium that stays busy takes long, also here: once will do.
+    // Only one trial with a medium that stays busy: waiting for the loader's time-outs is slow even in the simulation.
     if constexpr (requires(Faults faults) { faults.stays_busy; })
       trials.push_back({.at = middle, .faults = {.stays_busy = true}, .lasting = true, .among = among});
 
     unsigned failures = 0;
     for (const auto &trial : trials) {
       SCOPED_TRACE(testing::Message() << "trial " << &trial - trials.data() << ", fault "
-                                      << (trial.lasting ? "from " : "at ") << trial.at << " of " << operations);
+                                      << (trial.lasting ? "from operation " : "at operation ") << trial.at << " of "
+                                      << operations);
       const Outcome outcome = run(trial);
       failures += !outcome.done;
-      if (outcome.done) EXPECT_TRUE(stored() == wanted) << "reported as done:\n" << outcome.said;
+      if (outcome.done) EXPECT_TRUE(stored() == wanted) << "reported success:\n" << outcome.said;
       else EXPECT_TRUE(outcome.said.contains(command.message)) << outcome.said;
     }
     EXPECT_GT(failures, 0u);
@@ -114,7 +126,7 @@ void try_with_faults(Session &session, Medium &medium, const std::vector<FaultsO
 
 // --- Cards ---
 
-// A FAT volume and one of ext4, each with a file in it, and a place for the environment.
+// Three partitions: FAT and ext4, each with a file, and one for the environment.
 Image card_with_files() {
   char name[] = "/tmp/cardXXXXXX";
   const std::string folder = mkdtemp(name);
@@ -129,6 +141,7 @@ Image card_with_files() {
   return image;
 }
 
+// A board that was started from the medium that `boot_context` selects. The loader keeps its environment there.
 BoardOptions started_from(uint32_t boot_context, BoardOptions options = {}) {
   options.presets = {{Tamp::kBase + Tamp::kBootContext, boot_context}};
   return options;
@@ -181,7 +194,8 @@ TEST(FailingMedia, SettingsOfAnEmmc) {
                   kSwitches);
 }
 
-// It is on a computer that nobody here wrote, which counts by itself.
+// An external emulator simulates USB disks and their faults. Saved states of the board don't include them, so this test
+// can't use try_with_faults(): each run needs a new session and a new image file.
 TEST(FailingMedia, UsbDisk) {
   const std::string file = testing::TempDir() + "failing-disk-" + std::to_string(getpid());
   const Image stick = card_with_files();
@@ -207,7 +221,7 @@ TEST(FailingMedia, UsbDisk) {
     for (unsigned at : {1, 3}) {
       const Outcome outcome = run(at);
       failures += !outcome.done;
-      if (outcome.done) EXPECT_TRUE(simboard::read_file(file) == wanted) << "reported as done:\n" << outcome.said;
+      if (outcome.done) EXPECT_TRUE(simboard::read_file(file) == wanted) << "reported success:\n" << outcome.said;
       else EXPECT_TRUE(outcome.said.contains(command.message)) << outcome.said;
     }
     EXPECT_GT(failures, 0u);
@@ -250,7 +264,7 @@ TEST(FailingMedia, Fastboot) {
                   kWrites | kErases, tell_fastboot);
 }
 
-// The computer's driver sends a command in 31 bytes, then the data, and gets a status in 13.
+// Acts as the host's driver: sends a command of 31 bytes, then the data, and receives a status of 13 bytes.
 Outcome write_to_exported_disk(Session &session, const std::string &) {
   constexpr char kCommandSize = 10, kWrite = 0x2a, kBlocks = 64;
   UsbHost host{session};
@@ -258,7 +272,7 @@ Outcome write_to_exported_disk(Session &session, const std::string &) {
   EXPECT_TRUE(host.enumerate());
   std::string command = "USBC" + std::string(27, '\0'), status;
   command[14] = kCommandSize;
-  EXPECT_TRUE(host.out(command).done());  // whatever it is, the answer is that the disk is new
+  EXPECT_TRUE(host.out(command).done());  // asks whether the disk is ready
   EXPECT_EQ(host.in(13).text().size(), 13u);
   command[9] = char(kBlocks * 512 >> 8);
   command[15] = kWrite;
@@ -270,7 +284,7 @@ Outcome write_to_exported_disk(Session &session, const std::string &) {
   return {status.size() == 13 && !status[12], status.size() == 13 ? "failed" : "no status"};
 }
 
-TEST(FailingMedia, ExportedDisk) {
+TEST(FailingMedia, DiskExportedOverUsb) {
   Session session = Session::booted();
   auto card = std::make_shared<Emmc>(Image(16 << 20));
   session.board().emmc_slot().insert(card);
@@ -293,7 +307,7 @@ TEST(FailingMedia, SerialNor) {
                       {"mtd write nor1 90000000 0 1000", "Write on nor1 failed with error"},
                       {"mtd erase nor1 0 20000", "Erase on nor1 failed with error", "sf write 90000000 0 20000"},
                   });
-  // Only who compares notices.
+  // The chip ignores changes without reporting an error. Only commands that read the data back can notice this.
   try_with_faults(session, *chip, {{.keeps_data = true}}, {{"eraseenv", "Failed"}});
 }
 
@@ -343,7 +357,7 @@ TEST(FailingMedia, SpiNand) {
                   });
 }
 
-TEST(FailingMedia, Volumes) {
+TEST(FailingMedia, UbiVolumes) {
   Session session = Session::booted(started_from(0x3100, {.nand = true}));
   session.run_ok("random 90000000 40000 1; ubi create old 40000; ubi write 90000000 old 40000");
   session.run_ok("ubi create qtarn_config 2000; ubi create qtarn_config_r 2000; saveenv; saveenv");

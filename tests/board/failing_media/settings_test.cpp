@@ -1,5 +1,6 @@
-// Settings outlive the faults of their medium: whenever a save is hit by one, the board finds the old settings or the new
-// ones at its next start, and the new ones if it said that they were saved.
+// A fault of the medium while settings are saved must not lose them. Each test runs "saveenv" with faults in different
+// operations of the medium, and then restarts the board without faults. If "saveenv" reported success, the board must
+// find the new settings, otherwise either the old or the new ones.
 #include "simboard/media/cards/emmc.h"
 #include "simboard/media/cards/sd_card.h"
 #include "simboard/media/flash/spi_nor.h"
@@ -14,7 +15,9 @@ using simboard::FlashFaults;
 using simboard::Image;
 using simboard::SpiNorFaults;
 
-// `medium` gives the one that the board was started from.
+// `boot_context` selects the medium that the board is started from, which also stores the settings. `medium` returns
+// it, and first inserts or connects it if necessary. Each fault in `kinds` is tried in each of the `operations`, which
+// are counted from 1. Faults that start in an odd operation are permanent, the others affect a single operation.
 template <class Faults>
 void save_with_faults(uint32_t boot_context, BoardOptions options, auto medium, const std::vector<Faults> &kinds,
                       std::initializer_list<unsigned> operations) {
@@ -37,7 +40,7 @@ void save_with_faults(uint32_t boot_context, BoardOptions options, auto medium, 
       reached |= !failing.planned_faults().at;
       failing.planned_faults() = {};
       failing.faults() = {};
-      medium(session.board());  // if it was withdrawn
+      medium(session.board());  // reinserts a card that was withdrawn
       session.cycle_power();
       session.boot_to_prompt();
       const std::string version = session.run_command("echo $version");

@@ -45,7 +45,7 @@ TEST(OctalSpiNorTest, ReadsAreFastAndCorrect) {
   }
 }
 
-TEST(OctalSpiNorTest, ReadsWithoutAWindow) {
+TEST(OctalSpiNorTest, ReadsWorkWithoutAMemoryMappedWindow) {
   auto chip = std::make_shared<SpiNor>(Image(16 << 20, std::byte(0xff)));
   std::string node = kFlashNode;
   node.insert(node.find("/delete-node/"), "/delete-property/ memory-region; ");

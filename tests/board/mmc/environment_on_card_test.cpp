@@ -136,8 +136,8 @@ TEST(EnvironmentOnCard, UnreadableSettingsAreNotOverwritten) {
     std::vector<uint64_t> damaged;
     bool saves;
   } cases[] = {{"both copies", {kCopies[0], kCopies[1]}, false}, {"one copy", {kCopies[0]}, true},
-               {"the other copy", {kCopies[1]}, true},           {"the partition table", {1, kBlocks - 1}, false},
-               {"the partitions", {2, kBlocks - 33}, false},     {"the first block", {0}, false}};
+               {"the other copy", {kCopies[1]}, true},           {"the GPT headers", {1, kBlocks - 1}, false},
+               {"the GPT entries", {2, kBlocks - 33}, false},    {"the first block", {0}, false}};
   for (auto &c : cases) {
     SCOPED_TRACE(c.what);
     Image image = original->image();
@@ -189,7 +189,8 @@ TEST(EnvironmentOnCard, ASingleReadErrorLosesNoSettings) {
   EXPECT_GT(refused, 0);
 }
 
-TEST(EnvironmentOnCard, WhatIsSavedOnAnotherCardCountsThere) {
+// The copies of the settings are numbered. A new copy must continue the numbers of the card that it is saved to.
+TEST(EnvironmentOnCard, SavingToAnotherCardReplacesItsSettings) {
   auto other = std::make_shared<SdCard>(Image(16 * kMiB), 2);
   CardSession{kFromSd, other}.run_ok("setenv version old; saveenv; saveenv; saveenv; saveenv");
   CardSession session{kFromSd, std::make_shared<SdCard>(Image(16 * kMiB))};
@@ -441,7 +442,7 @@ TEST(EnvironmentOnCard, ErasingKeepsOtherDataInTheEraseGroup) {
 
   card->planned_faults() = {.at = 1, .faults = {.write_protected = true}, .among = simboard::kWrites};
   EXPECT_NE(session.run_command("env erase").find("Failed (1)"), std::string::npos);
-  card->image().damage((kFirst + 100) * 512, 512);  // nobody touches it
+  card->image().damage((kFirst + 100) * 512, 512);  // not part of the environment
   session.run_ok("env erase");
   EXPECT_EQ(blocks_of(*card, 8192, kGroups), after);
 }

@@ -49,7 +49,8 @@ struct MmcTest : testing::Test {
 };
 
 TEST_F(MmcTest, SdCardsAreReadWrittenAndErased) {
-  for (uint64_t size : {64 * kMiB, 2 * kGiB, 4 * kGiB}) {  // in bytes, in bytes and measured in 1 KiB, in blocks
+  // Cards of 2 GiB give their capacity in blocks of 1 KiB. Larger ones are addressed in blocks, not in bytes.
+  for (uint64_t size : {64 * kMiB, 2 * kGiB, 4 * kGiB}) {
     auto card = insert_sd(size);
     Bytes content = pattern(300 * 512, unsigned(size >> 26));
     session.write_memory(0x90000000, content);

@@ -161,7 +161,7 @@ TEST(EthernetAddress, ARandomAddressStaysTheSameOnceSaved) {
   session.boot_to_prompt();
   EXPECT_EQ(session.run_ok("echo $ethaddr"), address);
 
-  // Fuses that are burnt later only give the addresses that are still missing.
+  // If the fuses are burnt later, they only provide the addresses that the environment doesn't contain yet.
   for (uint32_t word = 247; word < 255; word++) session.board().bsec.set_word(word, 0x02020202);
   session.cycle_power();
   session.boot_to_prompt();

@@ -40,7 +40,7 @@ TEST(WatchdogTest, IsServedDuringLongCommands) {
 
 // The SoC's own watchdog, which can't be stopped once it runs.
 TEST(WatchdogTest, ResetsABoardThatHangs) {
-  // It can't wait for longer than 32 seconds.
+  // The device tree asks for 40 seconds, but the watchdog's longest time-out is 32 seconds.
   Session session({.tree = board_tree_with(
                        "soc@0 { bus@42080000 { watchdog@44010000 { q-tarn,autostart; timeout-sec = <40>; }; }; };")});
   session.boot_to_prompt();

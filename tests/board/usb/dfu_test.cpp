@@ -307,7 +307,7 @@ TEST_F(Dfu, AllMediaAreOfferedByDefault) {
     EXPECT_NE(session.run_command("dfu 0 list").find(message), std::string::npos) << text;
   }
 
-  // More partitions than the list has room for: the last ones are missing.
+  // The list has a limited length: if there are too many partitions, the last ones are omitted.
   output_of("cd " + folder +
             " && rm card && truncate -s 32M card && PATH=$PATH:/usr/sbin && "
             "sgdisk $(for i in $(seq 40); do echo --new=$i:0:+64K --change-name=$i:partition_number_$i; done) card");

@@ -248,7 +248,7 @@ TEST_F(UsbStick, RawImagesAreLoadedWhole) {
   EXPECT_NE(output.find("Fit image detected...\n"), std::string::npos) << output;
   EXPECT_TRUE(std::ranges::equal(plugged.session.memory(kTarget, expected.size()), expected));
 
-  // One that says that it is larger than the memory before the loader.
+  // An image whose header gives a size that exceeds the free memory.
   plugged.session.run_ok("mw.b 90000004 2e; usb write 90000000 6800 1");
   output = plugged.session.run_command("usbboot 90000000 0:2");
   EXPECT_NE(output.find("There is no free memory"), std::string::npos) << output;

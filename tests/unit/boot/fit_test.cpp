@@ -496,12 +496,12 @@ TEST_F(FitSignature, NodeNamesWithSlashesAreRejected) {
   EXPECT_TRUE(has(output, "Failed to hash configuration")) << output;
 }
 
-TEST_F(FitSignature, ConfigurationsWithUnsignedPartsAreNotSigned) {
+TEST_F(FitSignature, TheToolRejectsConfigurationsWithUnsignedParts) {
   const Bytes kernel = text("kernel");
   const std::string checked = image("kernel-1", "kernel", kernel, hash(kernel)), missing = "doesn't exist";
   for (const auto &[images, names, error] : {
            std::tuple{checked, "fdt = \"fdt-1\";", missing},
-           {checked, "loadables = \"kernel-1\", \"\";", missing},  // nodes without a name can be made
+           {checked, "loadables = \"kernel-1\", \"\";", missing},  // an image with an empty name could be added
            {image("kernel-1", "kernel", kernel), "", "wouldn't be signed"},
            {image("kernel-1", "kernel", kernel, "hash-1 { algo = \"sha256\"; qtarn-ignore = <1>; };"), "",
             "wouldn't be signed"},

@@ -83,7 +83,8 @@ TEST_F(Disks, ReturnErrorsAfterRemoval) {
   remove();
 }
 
-// A program opens an existing file in the mode that creates missing ones, and one or two reads fail meanwhile.
+// A program opens an existing file with EFI_FILE_MODE_CREATE, and one or two reads of the disk fail. The file must not
+// be mistaken for a missing one and replaced by an empty one.
 TEST_F(Disks, AFileThatCannotBeReadIsNotReplaced) {
   card.write("file", "contents");
   add();

@@ -40,7 +40,8 @@ TEST(DfuFlash, RawAreasEndAtTheEndOfTheChip) {
   EXPECT_NE(dfu_write_by_name("behind", image.data(), 1, "mtd", "nand7"), 0);
 }
 
-TEST(DfuFlash, TheExactNameCountsFirst) {
+// The area "fip" also matches the name "fip-a", because the name begins with it.
+TEST(DfuFlash, ExactNamesArePreferred) {
   EmptyEnvironment environment;
   FakeFlash flash{"nand7", {.block = 64 * 1024, .page = 2048, .blocks = 8}};
   env_set("dfu_alt_info", "fip raw 0 10000;fip-a raw 10000 10000");

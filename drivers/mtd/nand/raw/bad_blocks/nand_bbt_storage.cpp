@@ -62,7 +62,7 @@ void StoredTable::find_on_die(int die, u8 *buffer) {
   int &page = descr_->pages[die];
   u8 &version = descr_->version[die];
   if (descr_->options & NAND_BBT_OPT_ABS_PAGE) {
-    if (has_version()) (void)read_pattern(page, buffer, &version);  // the table is always here, even without a mark
+    if (has_version()) (void)read_pattern(page, buffer, &version);  // the table is always here, even without a pattern
     return;
   }
   page = -1;
