@@ -154,7 +154,7 @@ class Board {
   // To be called after memory was changed by anything but the processor or a peripheral.
   void memory_changed(uint64_t address, uint64_t length);
 
-  // (Re)starts the loader. A power-on also clears the RAM and the backup registers.
+  // (Re)starts the loader. A power-on also clears the RAM, and resets the backup registers.
   void start(Reset kind);
   Cpu::Stop run() { return cpu.run(); }
 

@@ -11,7 +11,7 @@ struct bootm_headers;
 constexpr int FIT_LOADABLE_PHASE_SHIFT = 8;  // the requested phase is in the bits above the image type
 
 enum fit_load_op : int {
-  FIT_LOAD_IGNORED,            // the data stays in the FIT
+  FIT_LOAD_IGNORED,            // the load address is ignored
   FIT_LOAD_OPTIONAL,           // copied when there is a load address
   FIT_LOAD_OPTIONAL_NON_ZERO,  // copied when there is one other than 0
   FIT_LOAD_REQUIRED,

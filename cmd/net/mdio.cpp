@@ -13,7 +13,6 @@
 namespace tarn {
 namespace {
 
-// The operands of the last command. They are the defaults for those that are omitted.
 struct Request {
   char operation;
   bool extended;
@@ -21,7 +20,7 @@ struct Request {
   NumberRange addresses, devices, registers;
   u16 data;
 };
-Request last;
+Request last;  // the last command's operands: the defaults for those that are omitted
 
 struct Access {
   mii_dev *bus;

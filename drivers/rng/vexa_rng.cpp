@@ -27,7 +27,7 @@ constexpr ulong kReadyTimeoutUs = 10'000, kConcealTimeoutUs = 100'000;
 
 struct vexa_rng_data {
   ulong max_clock_rate;  // Hz of the noise source's clock
-  int nb_clock;          // 2: a bus clock besides the kernel clock
+  int nb_clock;          // 2: the noise source's clock and a bus clock
   u32 cr_config1_mask;
   u32 cr, nscr, htcr;  // the certified configuration; if `cr` is 0, the reset values are kept
   bool has_cond_reset;

@@ -34,7 +34,7 @@ constexpr OwnVariable own_variables[] = {
 };
 
 // Returns the attributes of a variable in the file, or nothing if they are invalid: code that reads variables relies on
-// valid ones. Only variables of the firmware keep the attribute that makes them read-only.
+// valid ones. Only capsule reports, and variables with the GUID of a firmware image, can be read-only.
 std::optional<u32> believable_attributes(const efi_var_entry &entry) {
   constexpr u32 kPossible =
       kLastingVariable | EFI_VARIABLE_HARDWARE_ERROR_RECORD | EFI_VARIABLE_TIME_BASED_AUTHENTICATED_WRITE_ACCESS;

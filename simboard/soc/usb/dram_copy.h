@@ -19,8 +19,8 @@ class DramCopy : public OutsideMaster {
   void before_maintenance(uint64_t line) override;
   void after_maintenance(uint64_t line, const std::byte *dram) override;
 
-  // To be called after the master has worked: copies what it wrote to pages that the firmware has maintained lately.
-  // What it wrote elsewhere follows when the firmware maintains those lines.
+  // To be called after the master has worked. Takes over what it wrote, but only in pages that the firmware has
+  // maintained lately. What it wrote elsewhere follows when the firmware maintains those lines.
   void take_in_recent();
 
  private:

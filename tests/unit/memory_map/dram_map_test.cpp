@@ -55,8 +55,8 @@ TEST(DramMap, LeavesOutNoMapRegions) {
   EXPECT_EQ(mapped_dram("optee@1 { reg = <0x82000000 0x2000>; };"), "80000000+2000000 82002000+dffe000 ");
 }
 
-// A list of reservations has 32 entries. Regions that don't fit stay mapped: the lists from which the loader allocates
-// memory lack them, too, so their memory may be used, and must then be accessible.
+// A list of reservations has 32 entries. Regions that don't fit must stay mapped: the loader's allocator doesn't
+// know that they are reserved either, so it may use their memory.
 TEST(DramMap, TooManyRegionsAreReported) {
   std::string regions;
   for (int i = 0; i < 40; i++)

@@ -192,7 +192,7 @@ TEST_P(FlashStorage, SavingKeepsTheRestOfTheSector) {
 
 struct UnreadableStorage : FlashStorage {};
 
-// After a temporary read error, saving must not replace settings that couldn't be read.
+// After a temporary read error, saving must not replace settings that may be newer than those that were loaded.
 TEST_P(UnreadableStorage, IsNotOverwritten) {
   loaded_version();
   ASSERT_EQ(save("old"), 0);

@@ -1,5 +1,5 @@
-// Copies between the spare area of a page and the caller's buffer: all bytes by their offset, or only those that the
-// layout leaves free.
+// Copies between the spare area of a page and the caller's buffer: all bytes as they are stored or, with
+// MTD_OPS_AUTO_OOB, only those that the layout leaves free, one after the other.
 #pragma once
 
 #include "drivers/mtd/nand/raw/nand_chip.h"
