@@ -74,7 +74,7 @@ bool is_configuration(std::string_view path, const char *name) {
 // Whether the boot would look for nodes at a path from "hashed-nodes". The signature covers neither that list nor the
 // full path of each node: an attacker could move the signed nodes to where the boot never looks, list their new paths,
 // and put unsigned nodes in their place.
-bool is_used_by_boot(std::string_view path, const char *config_name) {
+bool boot_looks_at(std::string_view path, const char *config_name) {
   if (path == "/" || path == "/images" || path == "/configurations" || is_configuration(path, config_name)) return true;
   constexpr std::string_view folder = "/images/";
   if (!path.starts_with(folder)) return false;
@@ -109,7 +109,7 @@ const char *check_config_signature(const void *fit, int noffset, int conf_noffse
   const char *config_name = fit_node_name(fit, conf_noffset);
   if (!std::ranges::any_of(paths, [&](const char *path) { return is_configuration(path, config_name); }))
     return "Selected config not in hashed nodes";
-  if (!std::ranges::all_of(paths, [&](const char *path) { return is_used_by_boot(path, config_name); }))
+  if (!std::ranges::all_of(paths, [&](const char *path) { return boot_looks_at(path, config_name); }))
     return kCannotHash;
 
   fdt_region pieces[most_regions(kMostHashedNodes)];
