@@ -144,7 +144,7 @@ bool has_checksum(const environment_s &block, size_t end) {
 
 // If a power cut interrupted the saving of the variables, no checksum is right. Then settings are recognised by their
 // format: they begin with "NAME=", and there are several variables, or the checksum and flags before them are not text.
-// This excludes text files, but not what leave_mark() writes.
+// This excludes text files, but not what erase_copy() writes.
 bool look_like_settings(const environment_s &block, size_t end) {
   auto is_text = [](char c) { return u8(c) >= ' ' || std::string_view{"\t\n\r\x1b"}.contains(c); };
   const std::string_view data{block.data, sizeof block.data},
@@ -268,20 +268,14 @@ int env_mmc_save() {
   return 0;
 }
 
+// Overwrites a copy with a mark, so that may_change() still recognises its blocks, even if the power fails meanwhile.
 bool erase_copy(const Target &target, lbaint_t start) {
-  storage::DiskArea copy = target.place(start);
-  const bool good = !copy.erase();
-  printf("%d blocks erased at 0x%x: %s\n", good ? int(copy.count()) : 0, uint(start), good ? "OK" : "ERROR");
-  return good;
-}
-
-// Marks an erased copy, so that may_change() still recognises its blocks. Not necessary if they are reserved.
-bool leave_mark(const Target &target, lbaint_t start) {
-  if (target.places.reserved) return true;
-  auto mark = HeapPtr<environment_s>::zeroed();
+  auto mark = EnvironmentCopies::allocate();
   if (!mark) return false;
   strcpy(mark->data, "erased=yes");
-  return !target.place(start).write_all(bytes_at(mark.get(), kEnvironmentSize));
+  const bool good = !target.place(start).write_all(bytes_at(mark.get(), kEnvironmentSize));
+  printf("%d blocks erased at 0x%x: %s\n", good ? int(target.blocks()) : 0, uint(start), good ? "OK" : "ERROR");
+  return good;
 }
 
 int env_mmc_erase() {
@@ -289,10 +283,7 @@ int env_mmc_erase() {
   if (!prepare_change(&target)) return 1;
   printf("\n");
   bool good = true;
-  for (lbaint_t start : target.places.start) {
-    good &= erase_copy(target, start);
-    good &= leave_mark(target, start);
-  }
+  for (lbaint_t start : target.places.start) good &= erase_copy(target, start);
   return good ? 0 : 1;
 }
 

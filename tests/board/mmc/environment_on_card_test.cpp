@@ -397,6 +397,21 @@ TEST(EnvironmentOnCard, PartlySavedSettingsAreRecognised) {
   }
 }
 
+TEST(EnvironmentOnCard, ErasingCanBeRepeatedAfterAPowerCut) {
+  UsedCard used;
+  const auto before = used.session.board().save();
+  for (unsigned blocks : {1, 15, 17, 31}) {
+    used.session.board().restore(*before);
+    used.session.board().power.cut_after(blocks);
+    used.session.type("env erase\r");
+    ASSERT_EQ(used.session.run_to_end(), Session::End::kPowerOff);
+    used.session.cycle_power();
+    used.session.boot_to_prompt();
+    EXPECT_TRUE(used.session.run_command("env erase").ends_with("\nOK\n")) << blocks;
+    EXPECT_TRUE(used.session.run_command("saveenv").ends_with("OK\n")) << blocks;
+  }
+}
+
 TEST(EnvironmentOnCard, FilesAreNotMistakenForSettings) {
   const std::string of_exact_size = "# Environment block\nsaved_entry=0\n";
   const std::string files[] = {
