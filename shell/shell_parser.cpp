@@ -73,7 +73,7 @@ bool ShellParser::take(int c) {
       word_quoted_ = true;
       return true;
     case '\'':
-      if (in_quotes_ && !is_apostrophe()) return read_literal(c);
+      if (in_quotes_ && !(has_apostrophe_ |= is_apostrophe())) return read_literal(c);
       break;
     case '$':
       if (operators_) return read_reference();
@@ -111,17 +111,12 @@ bool ShellParser::take_unquoted(int c) {
   return true;
 }
 
-// Whether a single quote within double quotes is an ordinary character, as in "can't", because no second one follows
-// before the end of the string. A double quote only counts as the end if white space or an operator follows it, or if
-// the command ends before the next double quote. So in "a 'b="$c"' d", the single quotes are a pair.
+// Whether a single quote within double quotes is an ordinary character, because no second one follows before the
+// closing double quote. An escaped double quote (\") isn't the closing one.
 bool ShellParser::is_apostrophe() const {
   const char *c = input_.next;
-  for (bool quoted = true; *c && *c != '\''; ++c) {
-    if (!quoted && strchr(c[-1] == '"' ? " \t\n;&|" : "\n;&|", *c)) return true;
-    if (*c == '"') quoted = !quoted;
-    if (*c == '\\' && c[1] && c[1] != '\'') ++c;
-  }
-  return !*c;
+  while (*c && *c != '"' && *c != '\'') c += c[0] == '\\' && c[1] && c[1] != '\'' ? 2 : 1;
+  return *c != '\'';
 }
 
 // In `word_`, a backslash marks the next character as literal; finished_text() removes it. So a backslash within double
@@ -208,7 +203,7 @@ bool ShellParser::finish_word() {
   (*last)->text = finished_text();
   (*last)->quoted = word_quoted_;
   word_.clear();
-  word_quoted_ = false;
+  word_quoted_ = has_apostrophe_ = false;
   // The loop variable is a command of its own, so that "in" is recognised as a keyword.
   if (level_->clause->keyword == Keyword::for_) finish_command(Join::sequence);
   return true;

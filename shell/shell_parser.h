@@ -107,7 +107,10 @@ class ShellParser {
   Text word_;
   bool word_quoted_ = false;  // contained quotes: exists even when empty
   bool in_quotes_ = false;    // inside double quotes
-  bool operators_;            // ; & | $ are special
+  // A double-quoted part of the word contained an unpaired single quote. Then all later single quotes in it are
+  // ordinary characters, too, as in "a '"$b"'; c 'd'".
+  bool has_apostrophe_ = false;
+  bool operators_;  // ; & | $ are special
   bool keywords_;
   bool newline_continues_;
   bool separators_[256]{};

@@ -150,7 +150,9 @@ TEST_F(Shell, Scripts) {
        "[if test x$env = x; then echo a; fi][can't open from env]['from env]\n"},
       {"words \"setenv a '\\\"$env\\\"'; setenv b '$env'\" \"it's \\\"$env\\\"\"",
        "[setenv a \"$env\"; setenv b $env][it's \"from env\"]\n"},
-      {"words \"setenv a 'b=\"$env\"'; setenv c '\"$env d\"'\"", "[setenv a b=\"$env\"; setenv c \"$env d\"]\n"},
+      {"words \"setenv a 'b=\"$env\"'; setenv c 'd e'\"", "[setenv a 'b=from env'; setenv c 'd e']\n"},
+      {"words 'echo \"can'\"'\"'t find $env\"' \"'\"$env\"'\"; words 'a'",
+       "[echo \"can't find $env\"]['from env']\n[a]\n"},
       {"echo \"can't find \"$env; echo \"won't start\"", "can't find from env\nwon't start\n"},
       // Values are split into words, and quotes in them are interpreted, unless the reference is quoted.
       {"words $two \"$two\" '$two'", "[a][b][a  b][$two]\n"},
