@@ -149,8 +149,8 @@ class Arguments {
   char **vector_;
 };
 
-// Runs a command whose words refer to variables. Values outside quotes are split into words, and quotes in them are
-// interpreted, but they can't add commands.
+// Runs a command whose words refer to variables. Their values can't add commands. Unless "HUSH_NO_EVAL" is set, values
+// outside quotes are split into words, and quotes in them are interpreted.
 int run_expanded(const Word *words) {
   const char *no_eval = get_local_var("HUSH_NO_EVAL");
   bool literal = no_eval && *no_eval != '0';

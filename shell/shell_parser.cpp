@@ -119,8 +119,8 @@ bool ShellParser::is_apostrophe() const {
   return *c != '\'';
 }
 
-// In `word_`, a backslash marks the next character as literal; finished_text() removes it. So a backslash within double
-// quotes needs another one to be kept. For * ? and [ this has no effect: the shell has no file name patterns.
+// In `word_`, a backslash marks the next character as literal, and finished_text() removes it. So a backslash within
+// double quotes is stored twice to be kept. For * ? and [ the mark has no effect: the shell has no file name patterns.
 void ShellParser::add(int c) {
   if (in_quotes_ && strchr("*?[\\", c)) word_.append('\\');
   word_.append(char(c));

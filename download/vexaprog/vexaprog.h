@@ -110,7 +110,8 @@ bool vexaprog_otp_is_offered(vexaprog_data *data);
 void vexaprog_otp_close(vexaprog_data *data);
 u32 vexaprog_otp_size(const vexaprog_data *data);
 // Writing stores an image in memory, and starting programs it. Reading and writing return the number of bytes
-// transferred, starting returns 0. All return a negative error if they fail.
+// transferred, starting returns 0. All return a negative error if they fail. The power chip (PMIC) can't be read or
+// programmed, so vexaprog_pmic_read() and vexaprog_pmic_start() always fail.
 [[nodiscard]] int vexaprog_otp_write(vexaprog_data *data, u64 offset, ByteView image);
 [[nodiscard]] int vexaprog_otp_read(vexaprog_data *data, u64 offset, ByteSpan buffer);
 [[nodiscard]] int vexaprog_otp_start(vexaprog_data *data);

@@ -128,7 +128,8 @@ int vexa_copro_stop(udevice *dev) {
   }
 }
 
-// Releases the hold-boot line, which starts the processor. Asserts it again at once, for the processor's next reset.
+// Releases the hold-boot line, which starts the processor. Asserts it again at once, so that the processor doesn't
+// start by itself after its next reset.
 int release(udevice *dev) {
   reset_ctl *hold_boot = &data_of(dev)->hold_boot;
   if (int error = reset_deassert(hold_boot)) {

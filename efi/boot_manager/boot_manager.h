@@ -54,7 +54,8 @@ std::optional<u16> efi_read_boot_number(const char16_t *name, efi_status_t *stat
 
 // --- Starting ---
 
-// Loads the image to boot. The load options are heap memory, which do_bootefi_exec() frees after the image has run.
+// Loads the image to boot. The load options are heap memory, which must be freed after the image has run;
+// do_bootefi_exec() does that.
 [[nodiscard]] efi_status_t efi_bootmgr_load(efi_handle_t *handle, void **load_options);
 [[nodiscard]] efi_status_t efi_set_load_options(efi_handle_t handle, size_t size, void *load_options);
 // The path that follows the vendor node with this GUID in the current boot option. Returns pool memory, or null.

@@ -20,7 +20,7 @@ struct PlannedFaults {
   uint64_t at = 0;  // counts down: 1 is the next operation, 0 means that no fault is planned
   Faults faults{};
   bool lasting = false;                         // the faults become permanent, even over power cycles
-  unsigned among = kReads | kWrites | kErases;  // the operations that are counted, and can fail
+  unsigned among = kReads | kWrites | kErases;  // the operations that `at` counts
 
   // To be called at the start of each operation, with the medium's current faults. Returns the faults that affect this
   // operation.

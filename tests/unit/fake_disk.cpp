@@ -125,7 +125,8 @@ DRIVER(fake_card_slot) = {.name = "fake_card_slot", .id = UCLASS_MMC};
 DRIVER(fake_stick) = {.name = "fake_stick", .id = UCLASS_MASS_STORAGE};
 DRIVER(fake_host) = {.name = "fake_host", .id = UCLASS_HOST};
 
-// Classes are searched in the order of their names: because of the prefix "zz", the loader's own ones are found first.
+// Classes are searched in the order of their records' names: because of the prefix "zz", the loader's own are found
+// first.
 UCLASS_DRIVER(zz_fake_mmc) = {.name = "mmc", .id = UCLASS_MMC};
 UCLASS_DRIVER(zz_fake_mass_storage) = {.name = "usb_mass_storage", .id = UCLASS_MASS_STORAGE};
 UCLASS_DRIVER(zz_fake_host) = {.name = "host", .id = UCLASS_HOST};

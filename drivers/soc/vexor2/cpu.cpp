@@ -30,8 +30,8 @@ constexpr u32 kMmcControllers[] = {0x48220000, 0x48230000, 0x48240000};
 constexpr u32 kUarts[] = {0x40330000, 0x400e0000, 0x400f0000, 0x40100000, 0x40110000,
                           0x40220000, 0x40370000, 0x40380000, 0x402c0000};
 
-// The first translation tables. They are in .data, not .bss, because when they are written, the device tree may still
-// be where .bss will be.
+// The first translation tables. They are in .data, because the device tree may be in the memory of .bss when they are
+// written.
 constexpr ulong kEarlyTablesSize = 0x10000;
 alignas(4096) [[gnu::section(".data.early_tlb")]] u8 early_tlb[kEarlyTablesSize] = {};
 
@@ -134,8 +134,8 @@ bool get_mmc_boot_name(u32 instance, char name[20]) {
   return true;
 }
 
-// The address of the device tree, saved before there is a stack. This variable is in .data, not .bss, because when it
-// is written, the device tree may still be where .bss will be.
+// The address of the device tree, saved before there is a stack. This variable is in .data, because the device tree may
+// be in the memory of .bss when it is written.
 extern "C" {
 [[gnu::section(".data.nt_fw_dtb")]] ulong nt_fw_dtb = 0;
 }

@@ -9,8 +9,8 @@ namespace {
 
 struct TiWrapper {
   static constexpr Reg32 utmi{0x84}, utmi_am437x{0x504};
-  static constexpr u32 kSoftwareMode = 1u << 31;  // set unless "utmi-mode" is 1 and the role isn't fixed
-  static constexpr u32 kLevels = 0x1a;            // to be cleared before the levels of a role are set
+  static constexpr u32 kModeBit = 1u << 31;
+  static constexpr u32 kLevels = 0x1a;  // to be cleared before the levels of a role are set
   static constexpr u32 kHostLevels = 0x204, kDeviceLevels = 0x216;
 };
 
@@ -26,10 +26,10 @@ struct Imx8mpWrapper {
 void dwc3_ti_glue_configure(udevice *wrapper, int, usb_dr_mode mode) {
   Mmio regs{plat<dwc3_glue_data>(wrapper)->regs};
   const Reg32 utmi = device_is_compatible(wrapper, "ti,am437x-dwc3") ? TiWrapper::utmi_am437x : TiWrapper::utmi;
-  bool by_software = dev_read_u32_default(wrapper, "utmi-mode", 0) == 1;
+  bool utmi_mode_1 = dev_read_u32_default(wrapper, "utmi-mode", 0) == 1;
   bool fixed_role = mode == USB_DR_MODE_HOST || mode == USB_DR_MODE_PERIPHERAL;
-  if (!by_software || fixed_role) regs.set_bits(utmi, TiWrapper::kSoftwareMode);
-  u32 levels = by_software && mode == USB_DR_MODE_HOST ? TiWrapper::kHostLevels : TiWrapper::kDeviceLevels;
+  if (!utmi_mode_1 || fixed_role) regs.set_bits(utmi, TiWrapper::kModeBit);
+  u32 levels = utmi_mode_1 && mode == USB_DR_MODE_HOST ? TiWrapper::kHostLevels : TiWrapper::kDeviceLevels;
   regs.write(utmi, (regs.read(utmi) & ~TiWrapper::kLevels) | levels);
 }
 

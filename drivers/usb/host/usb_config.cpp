@@ -1,4 +1,5 @@
-// Parses a configuration that a device has sent. After an error, the part before the error is used.
+// Parses a configuration that a device has sent. Invalid descriptors are skipped. If the rest can't be parsed, the part
+// before it is used.
 #include <algorithm>
 #include <cstring>
 

@@ -196,7 +196,7 @@ const Way ways[] = {
      kElsewhere},
     {"SeveralFiles", several_file_kernel, "setenv loadaddr 8f800000; bootm", kElsewhere},
     {"Android", [] { return android_image(kernel()); }, "bootm 8f800000", kRam},
-    {"AndroidPacked", [] { return android_image(through("gzip -c", kernel())); }, "bootm 8f800000", kRam},
+    {"AndroidCompressed", [] { return android_image(through("gzip -c", kernel())); }, "bootm 8f800000", kRam},
     {"AndroidWithOffset", [] { return android_image(through("gzip -c", kernel_with_offset())); }, "bootm 8f800000",
      kRam + kOffset},
 };

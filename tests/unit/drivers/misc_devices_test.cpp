@@ -98,7 +98,7 @@ TEST_F(MiscDevices, AccessToBackupRegistersDependsOnTheirZone) {
           "}; };");
   };
   struct {
-    u32 filtering;       // one byte for each compartment, which is a group of registers
+    u32 filtering;       // one byte for each compartment, which is a group of zones
     const char *rights;  // of each register: write, read or none
   } cases[] = {
       {0, "----rrwwwwwwww"},

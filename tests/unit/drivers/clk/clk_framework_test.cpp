@@ -20,7 +20,7 @@ class ClockFramework : public DriverModelTest {
   ulong address = ulong(&reg);
 };
 
-TEST_F(ClockFramework, DividersSetTheNearestPossibleRate) {
+TEST_F(ClockFramework, DividersSetAPossibleRateOrFail) {
   constexpr clk_div_table kTable[] = {{0, 1}, {1, 6}, {}};
   const struct {
     u8 flags;
