@@ -225,9 +225,12 @@ int erase_blocks(mtd_info *mtd, u64 offset, u64 length, bool skip_bad) {
     erase_info erase = {.mtd = mtd, .addr = offset, .len = mtd->erasesize};
     int error = mtd_erase(mtd, &erase);
     if (error && error != -EIO) return error;
-    if (error) printf("Failure while erasing at offset 0x%llx\n", offset);
-    if (error) failure = error;
-    else erased = true;
+    if (error) {
+      printf("Failure while erasing at offset 0x%llx\n", offset);
+      failure = error;
+    } else {
+      erased = true;
+    }
   }
   return erased ? 0 : failure;
 }

@@ -22,6 +22,7 @@
 namespace tarn {
 namespace {
 
+using namespace std::string_literals;
 using simboard::Bsec, simboard::Emmc, simboard::FlashFaults, simboard::Image, simboard::SdCard, simboard::SpiNor,
     simboard::Tamp;
 using simboard::kErases, simboard::kSwitches, simboard::kWrites;
@@ -231,19 +232,13 @@ TEST(FailingMedia, UsbDisk) {
 
 // --- Hosts at the USB port ---
 
-std::string say(UsbHost &host, const std::string &line) {
-  EXPECT_TRUE(host.out(line).done());
-  return host.in(64).text();
-}
-
 Outcome tell_fastboot(Session &session, const std::string &line) {
   UsbHost host{session};
   session.type("fastboot usb 0\r");
   EXPECT_TRUE(host.enumerate());
-  EXPECT_EQ(say(host, "download:00003001"), "DATA00003001");
-  EXPECT_TRUE(host.out(std::string(0x3001, 'x')).done());
-  EXPECT_EQ(host.in(64).text(), "OKAY");
-  const std::string answer = say(host, line);
+  EXPECT_EQ(host.say("download:00003001"), "DATA00003001");
+  EXPECT_EQ(host.say(std::string(0x3001, 'x')), "OKAY");
+  const std::string answer = host.say(line);
   return {answer == "OKAY", answer};
 }
 
@@ -264,23 +259,18 @@ TEST(FailingMedia, Fastboot) {
                   kWrites | kErases, tell_fastboot);
 }
 
-// Acts as the host's driver: sends a command of 31 bytes, then the data, and receives a status of 13 bytes.
+// Acts as the host's driver: sends a command, then the data, and receives a status of 13 bytes.
 Outcome write_to_exported_disk(Session &session, const std::string &) {
-  constexpr char kCommandSize = 10, kWrite = 0x2a, kBlocks = 64;
+  constexpr size_t kSize = 64 * 512;
   UsbHost host{session};
   session.type("ums 0 mmc 1\r");
   EXPECT_TRUE(host.enumerate());
-  std::string command = "USBC" + std::string(27, '\0'), status;
-  command[14] = kCommandSize;
-  EXPECT_TRUE(host.out(command).done());  // asks whether the disk is ready
+  EXPECT_TRUE(host.out(command_block(1, 0, false, std::string(6, '\0'))).done());  // asks whether the disk is ready
   EXPECT_EQ(host.in(13).text().size(), 13u);
-  command[9] = char(kBlocks * 512 >> 8);
-  command[15] = kWrite;
-  command[19] = 0x10;
-  command[23] = kBlocks;
-  EXPECT_TRUE(host.out(command).done());
-  EXPECT_TRUE(host.out(std::string(kBlocks * 512, 'x')).done());
-  status = host.in(13).text();
+  // Writes 64 blocks from block 0x1000 on.
+  EXPECT_TRUE(host.out(command_block(2, kSize, false, "\x2a\0\0\0\x10\0\0\0\x40\0"s)).done());
+  EXPECT_TRUE(host.out(std::string(kSize, 'x')).done());
+  const std::string status = host.in(13).text();
   return {status.size() == 13 && !status[12], status.size() == 13 ? "failed" : "no status"};
 }
 

@@ -7,14 +7,6 @@ namespace {
 
 using simboard::kMillisecond;
 
-std::string command_block(uint32_t tag, uint32_t length, bool in, std::string_view command) {
-  std::string block = "USBC";
-  for (uint32_t number : {tag, length})
-    for (int shift = 0; shift < 32; shift += 8) block += char(number >> shift);
-  block += char(in ? 0x80 : 0), block += char(0), block += char(command.size());
-  return (block += command).append(31 - block.size(), '\0');
-}
-
 struct DevicePort : testing::Test {
   DevicePort() {
     simboard::Image image(4 << 20);

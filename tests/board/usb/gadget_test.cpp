@@ -24,10 +24,7 @@ struct Gadget : testing::Test {
     session.type("\x03");
     session.expect(Session::kPrompt);
   }
-  std::string say(const std::string &line) {
-    EXPECT_TRUE(host.out(line).done());
-    return host.in(64).text();
-  }
+  std::string say(const std::string &line) { return host.say(line); }
   Session session = Session::booted();
   UsbHost host{session};
 };

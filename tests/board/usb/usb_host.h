@@ -41,6 +41,9 @@ class UsbHost {
   Reply in(size_t length, Nanoseconds patience = 10 * kSecond);
   Reply out(std::string_view data, Nanoseconds patience = 10 * kSecond);
 
+  // Sends a command or data to fastboot, and returns the answer.
+  std::string say(std::string_view line);
+
   // Suspends the bus for a while, even during a transfer.
   void sleep(Nanoseconds time = kSecond);
   void unplug() { session_.board().usb_port.plug_into(nullptr); }
@@ -57,5 +60,8 @@ class UsbHost {
   bool present_ = false;
   uint8_t in_ = 0, out_ = 0;
 };
+
+// Wraps a SCSI command for an exported disk. `length` bytes of data follow, to the host if `in` is set.
+std::string command_block(uint32_t tag, uint32_t length, bool in, std::string_view command);
 
 }  // namespace tarn
