@@ -83,7 +83,7 @@ target_link_libraries(q-tarn PRIVATE
 set_target_properties(q-tarn PROPERTIES LINK_DEPENDS "${script};${CMAKE_SOURCE_DIR}/arch/arm/cpu/armv8/linker_lists.lds")
 
 set(objects ${CMAKE_CURRENT_BINARY_DIR}/objects)
-file(GENERATE OUTPUT ${objects} CONTENT "$<JOIN:$<TARGET_OBJECTS:q-tarn>,\n>\n")
+file(GENERATE OUTPUT ${objects} CONTENT "$<JOIN:$<TARGET_OBJECTS:q-tarn>,\n>\n${libraries}/libfdt.a\n")
 add_custom_command(TARGET q-tarn POST_BUILD
   COMMAND ${CMAKE_SOURCE_DIR}/scripts/check_image ${QTARN_OUTPUT}/q-tarn.elf ${objects}
   COMMAND aarch64-linux-gnu-objcopy -O binary ${QTARN_OUTPUT}/q-tarn.elf ${QTARN_OUTPUT}/q-tarn.bin VERBATIM)

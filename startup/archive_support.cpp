@@ -17,6 +17,9 @@ unsigned long strtoul(const char *text, char **end, int base) noexcept {
   return tarn::simple_strtoul(text, end, unsigned(base));
 }
 
+// Libraries that were compiled as C23 call strtoul() by this name.
+[[gnu::alias("strtoul")]] unsigned long __isoc23_strtoul(const char *text, char **end, int base) noexcept;
+
 // The libraries refer to these functions, but never call them: the loader gives zlib its memory, and uses no other
 // library function that allocates any. The loader's heap couldn't be used here, because a library may have changed x18,
 // which holds the address of the global data.

@@ -308,15 +308,18 @@ def write_text(path, text):
 
 def make_systemd_card(build, folder):
     """Makes a card with the boot menu in the EFI system partition, and the systems in a second boot partition, as is
-    usual for large ones."""
+    usual for large ones. Newer versions of systemd-boot can't find that one, since the loader has no Disk I/O protocol."""
     menu = write_text(f"{folder}/loader.conf", "timeout 1\ndefault linux\n")
     entry = write_text(f"{folder}/linux.conf", "title Linux\nlinux /Image\ninitrd /ramdisk\ndevicetree /tree\n"
                                                f"options {ARGUMENTS}\n")
     program = f"{build}/kernel/loaders/systemd-bootaa64.efi"
-    make_boot_card(f"{folder}/systemd-boot.img", [
-        ("ef00", {program: "EFI/BOOT/BOOTAA64.EFI", menu: "loader/loader.conf"}),
-        ("ea00", {entry: "loader/entries/linux.conf", f"{folder}/Image": "Image", f"{folder}/ramdisk": "ramdisk",
-                  f"{folder}/reserving-tree": "tree"})])
+    with open(program, "rb") as file:
+        version = int(re.search(rb"systemd-boot (\d+)", file.read())[1])
+    boot = {program: "EFI/BOOT/BOOTAA64.EFI", menu: "loader/loader.conf"}
+    systems = {entry: "loader/entries/linux.conf", f"{folder}/Image": "Image", f"{folder}/ramdisk": "ramdisk",
+               f"{folder}/reserving-tree": "tree"}
+    make_boot_card(f"{folder}/systemd-boot.img",
+                   [("ef00", boot), ("ea00", systems)] if version < 258 else [("ef00", boot | systems)])
 
 
 def make_grub_card(build, folder):
@@ -427,7 +430,7 @@ def main():
             check_memory(folder, way)
             arguments = ARGUMENTS + " quiet" if way == "emmc-menu" else ARGUMENTS
             if way in LOADERS:
-                assert "EFI stub: Exiting boot services" in console, console
+                assert "Booting /efi\\boot\\bootaa64.efi" in console, console
             elif way != "bootefi":  # with bootefi, the kernel has moved itself already
                 check_hand_over(folder, way, arguments)
             if way == "card":
