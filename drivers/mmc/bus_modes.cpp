@@ -50,10 +50,16 @@ using SwitchStatus = StatusBlock<16>;
 
 constexpr uint kSwitchCheck = 0x00fffff1, kSwitchSet = 0x80fffff0;
 
+int read_app_data(mmc *card, card_command command, void *buffer, uint size) {
+  return with_attempts(kDataAttempts, [&] {
+    int ret = send_app_command(card);
+    return ret ? ret : read_data(card, command, 0, buffer, size);
+  });
+}
+
 int read_scr(mmc *card) {
-  if (int ret = send_app_command(card)) return ret;
   StatusBlock<2> scr;
-  if (int ret = with_attempts(kDataAttempts, [&] { return read_data(card, SD_APP_SEND_SCR, 0, &scr, 8); })) return ret;
+  if (int ret = read_app_data(card, SD_APP_SEND_SCR, &scr, 8)) return ret;
   card->scr[0] = scr.word[0];
   card->scr[1] = scr.word[1];
   return 0;
@@ -78,7 +84,8 @@ int read_sd_capabilities(mmc *card) {
 
   SwitchStatus status;
   for (uint attempt = 0; attempt < kDataAttempts; attempt++) {
-    if (int ret = read_data(card, SD_SWITCH_FUNC, kSwitchCheck, &status, sizeof status)) return ret;
+    // Some newer cards don't have it, either. They work at the legacy speed.
+    if (read_data(card, SD_SWITCH_FUNC, kSwitchCheck, &status, sizeof status)) return 0;
     if (!(status.word[7] & kHighSpeedBusy)) break;
   }
   if (status.word[3] & kHighSpeedSupported) card->card_caps |= MMC_CAP(SD_HS);
@@ -96,7 +103,7 @@ int set_sd_speed(mmc *card, bus_mode mode) {
   if (card->version == SD_VERSION_1_0) return 0;
   uint speed = mode == SD_HS;
   SwitchStatus status;
-  if (int ret = read_data(card, SD_SWITCH_FUNC, kSwitchSet | speed, &status, sizeof status)) return ret;
+  if (int ret = read_data(card, SD_SWITCH_FUNC, kSwitchSet | speed, &status, sizeof status)) return speed ? ret : 0;
   return (status.word[4] >> 24 & 0xf) == speed ? 0 : -ENOTSUPP;
 }
 
@@ -104,10 +111,8 @@ int set_sd_speed(mmc *card, bus_mode mode) {
 int read_sd_status(mmc *card) {
   constexpr uint allocation_units[] = {0,    32,   64,    128,   256,   512,   1024,  2048,
                                        4096, 8192, 16384, 24576, 32768, 49152, 65536, 131072};
-  if (int ret = with_attempts(kCommandAttempts, [&] { return send_app_command(card); })) return ret;
   StatusBlock<16> status;
-  auto read = [&] { return read_data(card, SD_APP_SD_STATUS, 0, &status, sizeof status); };
-  if (int ret = with_attempts(kDataAttempts, read)) return ret;
+  if (int ret = read_app_data(card, SD_APP_SD_STATUS, &status, sizeof status)) return ret;
 
   uint unit = status.word[2] >> 12 & 0xf;
   if (unit <= 9 || card->version == SD_VERSION_3) card->ssr.au = allocation_units[unit];
@@ -124,7 +129,11 @@ int try_sd_mode(mmc *card, bus_mode mode, uint width) {
   if (int ret = set_sd_speed(card, mode)) return ret;
   set_bus_mode(card, mode);
   if (int ret = mmc_set_clock(card, card->tran_speed, false)) return ret;
-  return read_sd_status(card);
+  if (!read_sd_status(card)) return 0;
+  // Some cards don't have this status. Then the first block shows whether the mode works.
+  StatusBlock<128> block;
+  if (int ret = mmc_set_blocklen(card, sizeof block)) return ret;
+  return read_data(card, READ_SINGLE_BLOCK, 0, &block, sizeof block);
 }
 
 // --- MMC ---

@@ -12,7 +12,8 @@
 namespace tarn {
 namespace {
 
-constexpr int kBusyTimeoutMs = 1000;
+constexpr int kBusyTimeoutMs = 3000;
+constexpr uint kOutOfRange = 1u << 31, kWriteProtected = 1 << 26, kBadData = 0x380000;  // bits of the card status
 constexpr char kBeyondEnd[] = "MMC: block number 0x%llx exceeds max(0x%llx)\n";
 
 // The maximum number of blocks per transfer if the controller can't access the caller's buffer, so that the data goes
@@ -36,24 +37,33 @@ uint block_address(const mmc *card, lbaint_t block, uint block_length) {
   return uint(card->high_capacity ? block : block * block_length);
 }
 
+// Some cards also send blocks that they can't correct, and say so only in their next response. After several blocks,
+// this may be about the one behind them, so read them again in smaller parts.
 bool transfer(mmc *card, lbaint_t start, uint count, char *destination) {
   mmc_cmd cmd = {.cmdidx = count > 1 ? READ_MULTIPLE_BLOCK : READ_SINGLE_BLOCK,
                  .resp_type = MMC_RSP_R1,
                  .cmdarg = block_address(card, start, card->read_bl_len)};
   mmc_data data = {.dest = destination, .flags = MMC_DATA_READ, .blocks = count, .blocksize = card->read_bl_len};
   if (mmc_send_cmd(card, &cmd, &data)) return false;
-  if (count == 1 || !mmc_send_stop_transmission(card, false)) return true;
-  log_err(UCLASS_MMC, "mmc fail to send stop cmd\n");
-  return false;
+  uint status;
+  if (count == 1) return mmc_send_status(card, &status) || !(status & kBadData);
+  if (send_command(card, STOP_TRANSMISSION, is_sd(card) ? MMC_RSP_R1b : MMC_RSP_R1, 0, &status)) {
+    log_err(UCLASS_MMC, "mmc fail to send stop cmd\n");
+    return false;
+  }
+  uint half = count / 2;
+  return !(status & kBadData) || (transfer(card, start, half, destination) &&
+                                  transfer(card, start + half, count - half, destination + half * card->read_bl_len));
 }
 
 // Ends a write of several blocks. Only the response to this command reports blocks that the card rejected.
-bool stop_writing(mmc *card) {
+bool stop_writing(mmc *card, bool at_end) {
   uint status;
   if (send_command(card, STOP_TRANSMISSION, MMC_RSP_R1b, 0, &status)) {
     printf("mmc fail to send stop cmd\n");
     return false;
   }
+  if (at_end) status &= ~kOutOfRange;  // the card may mean the block behind its last one
   if (status & kStatusErrors) log_err(UCLASS_MMC, "Status Error: 0x%08x\n", status);
   return !(status & kStatusErrors);
 }
@@ -65,8 +75,8 @@ bool transfer(mmc *card, lbaint_t start, uint count, const char *source) {
   mmc_data data = {.src = source, .flags = MMC_DATA_WRITE, .blocks = count, .blocksize = card->write_bl_len};
   bool sent = !mmc_send_cmd(card, &cmd, &data);
   if (!sent) printf("mmc write failed\n");
-  bool stopped = sent && (count == 1 || stop_writing(card));
-  return !mmc_poll_for_busy(card, kBusyTimeoutMs) && stopped;
+  bool stopped = sent && (count == 1 || stop_writing(card, start + count == blocks_on(card)));
+  return !mmc_poll_for_busy(card, kBusyTimeoutMs) && stopped && !(cmd.response[0] & kWriteProtected);
 }
 
 // Transfers all blocks, at most `most` with each command: reads them, or writes them if `Byte` is const. Returns
@@ -95,10 +105,6 @@ bool erase_blocks(mmc *card, lbaint_t start, lbaint_t count, uint argument) {
 }
 
 }  // namespace
-
-int mmc_send_stop_transmission(mmc *card, bool write) {
-  return send_command(card, STOP_TRANSMISSION, is_sd(card) || write ? MMC_RSP_R1b : MMC_RSP_R1, 0);
-}
 
 ulong mmc_bread(udevice *dev, lbaint_t start, lbaint_t blkcnt, void *dst) {
   if (!blkcnt) return 0;

@@ -1,5 +1,6 @@
 // Decodes the registers that describe a card's sizes and features: the CSD, which every card has, and the extended CSD
 // of an eMMC.
+#include <algorithm>
 #include <cstring>
 
 #include "common/heap/heap.h"
@@ -73,9 +74,9 @@ bool read_partitions(mmc *card, const ExtCsd &ext) {
 
 void read_user_capacity(mmc *card, const ExtCsd &ext) {
   u64 capacity = u64{ext.little_endian(EXT_CSD_SEC_COUNT, 4)} * 512;
-  bool beyond_csd = card->version >= MMC_VERSION_4_2 && capacity > 2048 * MiB;
-  bool partitioned = ext.byte[EXT_CSD_ERASE_GROUP_DEF] && card->high_capacity && setting_completed(ext);
-  if (beyond_csd || partitioned) card->capacity_user = capacity;
+  // Cards that are addressed in blocks give their capacity only here, also small ones.
+  if (card->version >= MMC_VERSION_4_2 && (card->high_capacity || capacity > 2048 * MiB))
+    card->capacity_user = capacity;
 }
 
 void read_erase_groups(mmc *card, const ExtCsd &ext) {
@@ -89,8 +90,8 @@ void read_erase_groups(mmc *card, const ExtCsd &ext) {
 }
 
 int decode_ext_csd(mmc *card, ExtCsd &ext) {
-  if (ext.byte[EXT_CSD_REV] >= std::size(kExtCsdVersions)) return -EINVAL;
-  card->version = kExtCsdVersions[ext.byte[EXT_CSD_REV]];
+  // The standard keeps later revisions compatible, so they count as the latest known one.
+  card->version = kExtCsdVersions[std::min<size_t>(ext.byte[EXT_CSD_REV], std::size(kExtCsdVersions) - 1)];
   read_timeouts(card, ext);
   if (read_partitions(card, ext)) {
     // A partitioned card must use high-capacity erase groups. It forgets this setting when it is switched off.

@@ -122,12 +122,12 @@ std::array<uint8_t, Emmc::kSettings> factory_settings(uint64_t size) {
 
 }  // namespace
 
-Emmc::Emmc(Image user, uint32_t serial_number) : Emmc(std::move(user), {}, serial_number) {}
+Emmc::Emmc(Image user, uint32_t serial_number, bool in_blocks) : Emmc(std::move(user), {}, serial_number, in_blocks) {}
 
 Emmc::Emmc(const std::filesystem::path &file) : Emmc(Image(file, Image::Changes::kWrittenToFile), file, 0x20260002) {}
 
-Emmc::Emmc(Image user, std::filesystem::path file, uint32_t serial_number)
-    : MemoryCard(user.size() > uint64_t(2) << 30), file_(std::move(file)), serial_number_(serial_number) {
+Emmc::Emmc(Image user, std::filesystem::path file, uint32_t serial_number, bool in_blocks)
+    : MemoryCard(in_blocks || user.size() > uint64_t(2) << 30), file_(std::move(file)), serial_number_(serial_number) {
   check_size(user, "an eMMC");
   stored_ = create_area(".settings", kSettings);
   stored_.read(0, std::as_writable_bytes(std::span(settings_)));

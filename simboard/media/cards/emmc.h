@@ -12,8 +12,9 @@ class Emmc : public MemoryCard {
  public:
   enum Area : size_t { kUser, kBoot1, kBoot2, kReplayProtected, kGeneral1, kAreas = 8 };
 
-  // A new device, in memory except for its user area.
-  explicit Emmc(Image user, uint32_t serial_number = 0x20260002);
+  // A new device, in memory except for its user area. Those above 2 GiB are addressed in blocks, others if the caller
+  // wants it.
+  explicit Emmc(Image user, uint32_t serial_number = 0x20260002, bool in_blocks = false);
   // Keeps everything in files: FILE, FILE.settings, FILE.boot1 and so on. All but FILE itself are created if missing.
   explicit Emmc(const std::filesystem::path &file);
 
@@ -29,7 +30,7 @@ class Emmc : public MemoryCard {
   using Settings = std::array<uint8_t, kSettings>;
   struct Saved;
 
-  Emmc(Image user, std::filesystem::path file, uint32_t serial_number);
+  Emmc(Image user, std::filesystem::path file, uint32_t serial_number, bool in_blocks = false);
   Response answer(const CardBus &bus, unsigned index, uint32_t argument) override;
   Response send_operating_conditions(uint32_t argument);
   Response resize_boot_areas(const CardBus &bus, uint32_t argument);

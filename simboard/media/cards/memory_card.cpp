@@ -153,6 +153,7 @@ bool MemoryCard::address_is_good(uint32_t address, uint64_t *position) {
 MemoryCard::Response MemoryCard::start_transfer(const CardBus &bus, Mode direction, bool multiple, uint32_t address) {
   if (state.mode != Mode::kTransfer) return refuse();
   bool good = address_is_good(address, &state.position);
+  if (direction == Mode::kReceiving && state.faults.refuses_at_once) state.errors |= kWriteProtected;
   CardResponse response = status(bus);
   state.register_data.clear();
   state.multiple = multiple;
@@ -162,6 +163,10 @@ MemoryCard::Response MemoryCard::start_transfer(const CardBus &bus, Mode directi
 
 MemoryCard::Response MemoryCard::stop(const CardBus &bus) {
   if (state.mode != Mode::kSending && state.mode != Mode::kReceiving) return refuse();
+  if (state.faults.ends_out_of_range && state.position == area_size(state.area)) state.errors |= kOutOfRange;
+  // The card has also read the block behind the last one.
+  bool next_is_damaged = state.mode == Mode::kSending && image(state.area).is_damaged(state.position, kCardBlock);
+  if (state.faults.sends_bad_blocks && next_is_damaged) state.errors |= kReadFailed;
   CardResponse response = status(bus);
   if (state.mode == Mode::kReceiving) be_busy(bus, kProgrammingTime);
   state.mode = Mode::kTransfer;
@@ -209,7 +214,7 @@ CardTransfer MemoryCard::send(const CardBus &bus, std::span<std::byte> data) {
     } else if (blocks.is_damaged(state.position, length)) {
       size_t good = 0;
       while (!blocks.is_damaged(state.position + good, kCardBlock)) good += kCardBlock;
-      length = good;
+      if (!faults.sends_bad_blocks) length = good;
       state.errors |= kReadFailed;
     } else if (length < data.size() && state.multiple) {
       state.errors |= kOutOfRange;
@@ -237,7 +242,7 @@ CardTransfer MemoryCard::receive(const CardBus &bus, std::span<const std::byte> 
   const size_t stored = breaks_off || faults.reports_errors ? half(length) : length;
   if (faults.reports_errors) state.errors |= kGeneralError;
   if (faults.write_protected || is_protected(state.position)) state.errors |= kWriteProtected;
-  else blocks.program(state.position, data.first(stored), kCardBlock);
+  else if (!faults.refuses_at_once) blocks.program(state.position, data.first(stored), kCardBlock);
   state.position += length;
   transfer_ended();
   return {breaks_off ? stored : length};

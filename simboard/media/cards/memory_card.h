@@ -37,6 +37,12 @@ struct CardFaults {
   Nanoseconds delay = 0;         // added to the time that it is busy
   bool reports_errors = false;   // transfers half of the data or changes no setting; the next response has an error
   bool withdrawn = false;        // pulled out in the middle of a transfer; works again after it was inserted again
+
+  // Peculiarities of some cards.
+  bool lacks_functions = false;    // SD: it neither switches functions nor sends its SD status
+  bool ends_out_of_range = false;  // after the last block, the response to the stop command has an error
+  bool sends_bad_blocks = false;   // sends what it can't correct, and reports this in the next response
+  bool refuses_at_once = false;    // reports write protection in the response to the write command itself
 };
 
 struct MemoryCardState {

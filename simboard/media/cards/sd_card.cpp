@@ -125,7 +125,10 @@ MemoryCard::Response SdCard::application_command(const CardBus &bus, unsigned in
       state.width = argument ? 4 : 1;
       response = status(bus);
       break;
-    case kSendSdStatus: response = send_sd_status(bus); break;
+    case kSendSdStatus:
+      if (state.faults.lacks_functions) return refuse();
+      response = send_sd_status(bus);
+      break;
     case kSendConfiguration: {
       // Version 3 of the standard, one or four data lines.
       constexpr std::byte kConfiguration[8] = {std::byte(0x02), std::byte(0x25), std::byte(0x80)};
@@ -151,7 +154,7 @@ MemoryCard::Response SdCard::send_operating_conditions(uint32_t argument) {
 }
 
 MemoryCard::Response SdCard::switch_function(const CardBus &bus, uint32_t argument) {
-  if (state.mode != Mode::kTransfer) return refuse();
+  if (state.mode != Mode::kTransfer || state.faults.lacks_functions) return refuse();
   constexpr uint32_t kSet = 1u << 31, kStay = 0xf, kNone = 0xf;
   uint32_t wanted = argument & 0xf;
   uint32_t speed = wanted == kStay ? state.high_speed : wanted <= 1 ? wanted : kNone;

@@ -88,6 +88,8 @@ TEST_F(MmcTest, NothingIsWrittenBeyondTheLastBlock) {
   expect_output("mmc erase 800000 10", "0 blocks erased: ERROR");              // a 32-bit byte address would be 0
   expect_output("mmc write 90000000 100000000 1", "0 blocks written: ERROR");  // must not wrap to block 0
   expect_output("mmc read 10 0 1", "There is no memory at 0x10");
+  // An SD card has no boot areas. Data for one must not overwrite the partition table.
+  expect_output("mmc dev 0 1 && mmc write 90000000 0 1", "switch to partitions #1, ERROR");
   EXPECT_EQ(stored(*card, 0, 16), pattern(16 * 512));
 }
 
@@ -146,12 +148,30 @@ TEST_F(MmcTest, ReadingAnUnreadableSectorFailsWithinSeconds) {
   auto card = insert_sd();
   card->image().damage(100 * 512, 512);
   session.run_ok("mmc dev 0");
-  for (const char *count : {"1", "4000"}) {
-    const auto start = session.board().clock.now();
-    expect_output(std::string("mmc read 90000000 64 ") + count, "0 blocks read: ERROR");
-    EXPECT_LT(session.board().clock.now() - start, 5 * kSecond) << count;
+  for (bool sends_it : {false, true}) {
+    card->faults().sends_bad_blocks = sends_it;
+    for (const char *count : {"1", "4000"}) {
+      const auto start = session.board().clock.now();
+      expect_output(std::string("mmc read 90000000 64 ") + count, "0 blocks read: ERROR");
+      EXPECT_LT(session.board().clock.now() - start, 5 * kSecond) << count;
+    }
+    session.run_ok("mmc read 90000000 0 64");
   }
-  session.run_ok("mmc read 90000000 0 64");
+}
+
+TEST_F(MmcTest, CardsWithPeculiaritiesWork) {
+  auto card = insert_sd(4 * kGiB);
+  card->faults() = {.damaged_transfers = 1, .lacks_functions = true, .ends_out_of_range = true};
+  session.run_ok("mmc dev 0");
+  session.write_memory(0x90000000, pattern(8 * 512));
+  session.run_ok("mmc write 90000000 7ffff8 8 && mmc read 91000000 7ffff8 8");
+  EXPECT_TRUE(memory_is(0x91000000, pattern(8 * 512)));
+  card->planned_faults() = {.at = 1, .faults = {.delay = 2 * kSecond}};
+  session.run_ok("mmc write 90000000 0 1");
+
+  session.board().emmc_slot().insert(std::make_shared<Emmc>(Image(1792 * kMiB), 1, true));
+  session.run_ok("mmc dev 1");
+  expect_output("mmc info", "Capacity: 1.8 GiB\n");
 }
 
 TEST_F(MmcTest, CardsCanBeRemovedAndExchanged) {
@@ -191,10 +211,11 @@ TEST_F(MmcTest, PartitionsAreThoseOfThePresentCard) {
 
 TEST_F(MmcTest, WritesToProtectedCardsAreErrors) {
   auto card = insert_sd();
-  card->faults().write_protected = true;
   session.run_ok("mmc dev 0");
-  for (const char *count : {"1", "8"}) {
-    expect_output(std::string("mmc write 90000000 0 ") + count, "0 blocks written: ERROR");
+  for (const CardFaults &faults : {CardFaults{.refuses_at_once = true}, CardFaults{.write_protected = true}}) {
+    card->faults() = faults;
+    for (const char *count : {"1", "8"})
+      expect_output(std::string("mmc write 90000000 0 ") + count, "0 blocks written: ERROR");
   }
   expect_output("mmc erase 0 8", "0 blocks erased: ERROR");
 }
@@ -304,8 +325,9 @@ TEST_F(MmcTest, TheFastestModeOfAnEmmcIsUsed) {
     expect_output("mmc info", mode);
     session.run_ok("mmc read 90000000 0 10");
   }
-  card->set_factory_setting(kRevision, 9);  // an unknown revision
-  EXPECT_EQ(session.run_command("mmc dev 1; echo $?"), "1\n");
+  card->set_factory_setting(kRevision, 9);  // newer than the loader
+  session.run_ok("mmc dev 1");
+  expect_output("mmc info", "MMC version 5.1\n");
 }
 
 }  // namespace
