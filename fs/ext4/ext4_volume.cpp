@@ -54,6 +54,13 @@ int ext_filesystem::load() {
     descriptors.buf.reset();
     inodes.buf.reset();
     journaled = std::move(found);
+    // The superblock may be among them: if the volume was growing, only the journal has its new size. But whether there
+    // were errors, and that the journal is in use, may only be marked in the superblock that was read first.
+    const u16 errors = sb.fs_state & FS_STATE_ERRORS;
+    u64 block = EXT2_SUPERBLOCK_OFFSET / blksz, offset = EXT2_SUPERBLOCK_OFFSET % blksz;
+    if (!read_blocks(block, offset, EXT2_SUPERBLOCK_SIZE, &sb) || take_geometry()) return -EIO;
+    sb.fs_state = sb.fs_state | errors;
+    sb.feature_incompat = sb.feature_incompat | INCOMPAT_RECOVER;
   }
   ext2_inode root;
   if (!read_inode(EXT2_ROOT_INODE, &root)) return -EIO;

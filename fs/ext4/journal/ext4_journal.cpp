@@ -33,14 +33,14 @@ bool Journal::load() {
 
 bool Journal::open() {
   bool sound = load();
-  if (!exists_ || (sound && !has_checksums())) return true;
+  if (!exists_ || (sound && !has_checksums() && !has_fast_commits())) return true;
   puts("The journal is damaged, unsupported or on another device, not writing.\n");
   return false;
 }
 
 bool Journal::is_sound() const {
-  constexpr u32 understood =
-      JBD2_INCOMPAT_REVOKE | JBD2_INCOMPAT_64BIT | JBD2_INCOMPAT_ASYNC_COMMIT | JBD2_INCOMPAT_CSUM_V3;
+  constexpr u32 understood = JBD2_INCOMPAT_REVOKE | JBD2_INCOMPAT_64BIT | JBD2_INCOMPAT_ASYNC_COMMIT |
+                             JBD2_INCOMPAT_CSUM_V3 | JBD2_INCOMPAT_FAST_COMMIT;
   const journal_superblock_t &sb = sb_;
   u32 type = sb.s_header.h_blocktype;
   if (sb.s_header.h_magic != JBD2_MAGIC || (type != JBD2_SUPERBLOCK_V1 && type != JBD2_SUPERBLOCK_V2)) return false;
@@ -88,7 +88,9 @@ bool Journal::write_superblock() {
 }
 
 u32 Journal::after(u32 index, u32 steps) const {
-  u32 length = sb_.s_maxlen - sb_.s_first;
+  constexpr u32 kUsualFastBlocks = 256;
+  u32 length = sb_.s_maxlen - sb_.s_first, fast = sb_.s_num_fc_blocks ? u32(sb_.s_num_fc_blocks) : kUsualFastBlocks;
+  if (has_fast_commits() && fast < length) length -= fast;
   return sb_.s_first + u32((u64(index) - sb_.s_first + steps) % length);
 }
 
@@ -128,6 +130,8 @@ bool Journal::keep(const u64 *blocks, size_t count) {
   u32 sequence = sb_.s_sequence + 1;
   BlockBuffer content{size}, descriptor{size};
   if (!content || !descriptor) return false;
+  // Before the superblock is saved: restoring that copy must not make an unfinished recovery look complete.
+  if (!set_needs_recovery(fs_, true)) return false;
   auto begin_block = [&](journal_block_type type) {
     memset(descriptor.data, 0, size);
     journal_header_t header{JBD2_MAGIC, type, sequence};
@@ -160,7 +164,7 @@ bool Journal::keep(const u64 *blocks, size_t count) {
 
   sb_.s_sequence = sequence;
   sb_.s_start = sb_.s_first;
-  if (!set_needs_recovery(fs_, true) || !write_superblock()) return false;
+  if (!write_superblock()) return false;
   puts("update journal finished\n");
   return true;
 }

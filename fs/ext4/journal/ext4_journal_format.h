@@ -16,7 +16,7 @@ enum journal_block_type : u32 {
 };
 
 constexpr u32 JBD2_INCOMPAT_REVOKE = 0x1, JBD2_INCOMPAT_64BIT = 0x2, JBD2_INCOMPAT_ASYNC_COMMIT = 0x4,
-              JBD2_INCOMPAT_CSUM_V3 = 0x10;
+              JBD2_INCOMPAT_CSUM_V3 = 0x10, JBD2_INCOMPAT_FAST_COMMIT = 0x20;
 
 struct journal_header_t {
   be32 h_magic;
@@ -33,9 +33,12 @@ struct journal_superblock_t {
   be32 s_start;     // where this transaction begins; 0: the log is empty
   be32 s_errno;
   be32 s_feature_compat, s_feature_incompat, s_feature_ro_compat;
-  u8 unused[976];
+  u8 unused_1[36];
+  be32 s_num_fc_blocks;  // blocks at the end that are set aside for fast commits; 0 means 256
+  u8 unused_2[936];
 };
-static_assert(sizeof(journal_superblock_t) == 1024 && offsetof(journal_superblock_t, s_feature_incompat) == 40);
+static_assert(sizeof(journal_superblock_t) == 1024 && offsetof(journal_superblock_t, s_feature_incompat) == 40 &&
+              offsetof(journal_superblock_t, s_num_fc_blocks) == 84);
 
 constexpr u32 JBD2_COMPAT_CHECKSUM = 0x1;
 

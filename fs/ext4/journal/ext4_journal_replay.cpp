@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "common/console/console.h"
 #include "common/time/cyclic.h"
 
 namespace tarn {
@@ -81,7 +82,8 @@ bool JournalReplay::take_tag(Pass pass, u64 target, u16 flags, u32 index, u32 se
     checksum_ = crc32_be(checksum_, content, fs_.blksz);
     return true;
   }
-  if (pass == COLLECT_REVOKED) return target < fs_.total_blocks;
+  // A growing volume may have blocks behind its former end.
+  if (pass == COLLECT_REVOKED) return target < fs_.partition.size / fs_.sect_perblk;
   if (is_revoked(target, sequence)) return true;
   if (pass == LIST)
     return journaled_->add({target, journal_.place(index), bool(flags & TAG_ESCAPED), journaled_->size()});
@@ -136,11 +138,34 @@ bool JournalReplay::is_revoked(u64 block, u32 sequence) const {
   return end != revoked_.begin() && end[-1].block == block && !is_earlier(end[-1].sequence, sequence);
 }
 
+// Scanning a long journal takes seconds, and starting a system opens its volume a dozen times. So the last list is
+// kept. It is right as long as both superblocks are the same: other systems change them before they write to the
+// journal.
+static constinit struct {
+  const blk_desc *device;
+  lbaint_t start;
+  ext2_sblock volume;
+  journal_superblock_t journal;
+  std::span<JournaledBlock> blocks;  // on the heap
+} known{};
+
+static bool is_known(const ext_filesystem &fs, const Journal &journal) {
+  return known.device == fs.dev_desc && known.start == fs.partition.start &&
+         !memcmp(&known.volume, &fs.sb, sizeof fs.sb) &&
+         !memcmp(&known.journal, &journal.superblock(), sizeof known.journal);
+}
+
 GrowingArray<JournaledBlock> list_journaled_blocks(ext_filesystem &fs) {
-  GrowingArray<JournaledBlock> list;
+  GrowingArray<JournaledBlock> list, copy;
   Journal journal{fs};
   JournalReplay replay{journal};
-  if (!journal.load() || !journal.needs_replay() || !replay.scan() || !replay.list(&list)) return {};
+  const bool loaded = journal.load();
+  if (is_known(fs, journal) && list.append(known.blocks)) return list;
+  if (!loaded || (journal.needs_replay() && (!replay.scan() || !replay.list(&list)))) {
+    if (fs.device_failed) return {};
+    puts("The journal is damaged or unsupported: the latest changes may be missing.\n");
+    list.cut(0);
+  }
   // If there are several copies of a block, the last one counts.
   std::ranges::sort(list, [](const JournaledBlock &a, const JournaledBlock &b) {
     return a.block != b.block ? a.block < b.block : a.order < b.order;
@@ -151,6 +176,10 @@ GrowingArray<JournaledBlock> list_journaled_blocks(ext_filesystem &fs) {
     list[kept++] = item;
   }
   list.cut(kept);
+  if (copy.append(list)) {
+    tarn::free(known.blocks.data());
+    known = {fs.dev_desc, fs.partition.start, fs.sb, journal.superblock(), copy.release()};
+  }
   return list;
 }
 

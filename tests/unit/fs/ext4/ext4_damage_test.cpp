@@ -56,6 +56,7 @@ struct Victim {
 
   // Restores the sound volume and changes some bytes of its structures.
   void damage(std::mt19937 &random) {
+    EXPECT_TRUE(card.neighbours_untouched());
     card.disk.data = sound;
     for (int changes = 1 + int(random() % 3); changes--;) {
       size_t block = structures[random() % structures.size()];

@@ -162,6 +162,26 @@ TEST(Ext4, PowerCutsWithoutAJournalAskForACheck) {
   }
 }
 
+// The power fails while the loader writes, and again while it undoes that.
+TEST(Ext4, ARecoveryMayBeInterrupted) {
+  Ext4Card card{"-t ext4 -b 1024 -J size=1 -O ^metadata_csum", {{"old", kOther}}, 4 * MiB / 512};
+  const std::vector<u8> saved = card.disk.data;
+  const ulong before = card.disk.blocks_written;
+  ASSERT_EQ(card.write("/old", kSmall), 0);
+  const ulong blocks = card.disk.blocks_written - before;
+  card.disk.data = saved;
+  card.disk.power_lasts = blocks - 4;
+  ASSERT_NE(card.write("/old", kSmall), 0);
+  const std::vector<u8> interrupted = card.disk.data;
+  for (ulong cut = 0; cut < blocks; cut++) {
+    card.disk.data = interrupted;
+    card.disk.power_lasts = cut;
+    (void)card.write("/new", "x");
+    const bool is_marked = card.volume()[1024 + 96] & 4;
+    EXPECT_TRUE(is_marked || card.complaints().empty()) << cut;
+  }
+}
+
 // The journal is a ring buffer: its last transaction is followed by older ones, which must not be replayed.
 TEST(Ext4, OldTransactionsInTheJournalAreNotReplayed) {
   const std::string block(1024, 'x');
@@ -196,11 +216,59 @@ rm {}.old {}.new)");
   EXPECT_EQ(card.complaints(), "");
 }
 
-// Volumes get this layout when Linux grows them. Each group only has space for a few files, so that all groups are
+// A start of the system opens the volume a dozen times, and each scan of a long journal takes seconds.
+TEST(Ext4, ALongJournalIsScannedOnce) {
+  Ext4Card card{"-t ext4 -b 1024 -J size=1 -O ^metadata_csum", {{"file", "old"}}};
+  for (std::string content : {"first", "second"}) {
+    card.tool("echo " + content + R"( | dd bs=1k conv=sync of={}.new
+place=$(debugfs -R 'bmap /file 0' {} 2>/dev/null)
+debugfs -w -R jr {}
+(echo jo; for i in $(seq 300); do echo jw -b $place {}.new; done; echo jc) | debugfs -w {}
+rm {}.new)");
+    card.disk.blocks_read = 0;
+    EXPECT_EQ(card.read("/file"), content.substr(0, 3));
+    ulong first = std::exchange(card.disk.blocks_read, 0);
+    EXPECT_EQ(card.read("/file"), content.substr(0, 3));
+    EXPECT_LT(card.disk.blocks_read, first / 4);
+  }
+}
+
+// Linux was enlarging the volume when its power failed: only the journal has the new size. There may be fast commits
+// behind the log, too. The loader ignores them, but then must not write, as that would discard them.
+TEST(Ext4, AVolumeMayHaveBeenGrowing) {
+  Ext4Card card{"-t ext4", {}};
+  card.tool(R"(
+mke2fs -q -F -t ext4 -b 1024 -N 64 -O ^metadata_csum {} 4M
+cp {} {}.old
+resize2fs {}
+echo content >{}.file
+debugfs -w -R 'write {}.file new' {}
+blocks=$(cmp -l {} {}.old | awk '{ print int(($1 - 1) / 1024) }' | uniq)
+for block in $blocks; do dd if={} bs=1k skip=$block count=1; done >{}.log
+(echo jo; echo jw -b $(echo $blocks | tr ' ' ,) {}.log; echo jc) | debugfs -w {}
+for block in $blocks; do dd if={}.old of={} bs=1k skip=$block seek=$block count=1 conv=notrunc; done
+rm {}.*)");
+  card.volume()[1024 + 96] |= 4;  // the journal is in use
+  EXPECT_EQ(card.read("/new"), "content\n");
+
+  const u8 journal_start[] = {0xc0, 0x3b, 0x39, 0x98, 0, 0, 0, 4};
+  u8 &features = std::ranges::search(card.volume(), journal_start).begin()[43], &state = card.volume()[1024 + 58];
+  features |= 0x20;
+  EXPECT_EQ(card.read("/new"), "content\n");
+  EXPECT_NE(card.write("/newer", kLarge), 0);
+  features &= ~0x20;
+  state |= 2;  // Linux has found errors
+  EXPECT_NE(card.write("/newer", kLarge), 0);
+  state &= ~2;
+  EXPECT_EQ(card.write("/newer", kLarge), 0) << console_output;
+  EXPECT_EQ(card.complaints(), "");
+}
+
+// Volumes get this layout when Linux grows them. Each group only has space for a few files, so that most groups are
 // needed.
 TEST(Ext4, GroupDescriptorsMayBeOutsideTheFirstGroup) {
   Files files;
-  for (int i = 0; i < 150; i++) files["file" + std::to_string(i)] = sample(3000, unsigned(i));
+  for (int i = 0; i < 300; i++) files["file" + std::to_string(i)] = sample(3000, unsigned(i));
   for (const char *features : {"", ",^flex_bg,^64bit", ",^flex_bg,^sparse_super", ",^flex_bg,sparse_super2"}) {
     SCOPED_TRACE(features);
     Ext4Card card{std::string{"-t ext4 -b 1024 -g 256 -N 200 -O meta_bg,^resize_inode,^has_journal"} + features, files};
