@@ -34,6 +34,7 @@ class DirectoryReader {
   [[nodiscard]] int next_record(const dir_entry *&record, RecordPlace &place);
   // Valid once next_record() has reached the end.
   u32 last_cluster() const { return last_cluster_; }
+  bool is_longest() const { return records_ == kMostRecords; }
 
  private:
   class LongName;

@@ -66,6 +66,7 @@ int find_places(const FatVolume &volume, AllocationTable &table, const dir_entry
     }
     if (found == places.size()) return 0;
     if (error != -ENOENT) return error;
+    if (reader.is_longest()) return -ENOSPC;
     if (int failed = grow_directory(volume, table, reader.last_cluster())) return failed;
   }
 }

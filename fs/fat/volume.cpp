@@ -89,7 +89,10 @@ int read_bootsectandvi(FatVolume &volume) {
 }
 
 int open_volume(FatVolume &volume) {
-  if (int error = read_bootsectandvi(volume)) return error;
+  if (int error = read_bootsectandvi(volume)) {
+    if (error == -ENODATA) log_err(LOGC_FS, "FAT type not supported: \"%.8s\"\n", volume.info.fs_type);
+    return error;
+  }
   const boot_sector &boot = volume.boot;
   bool fat32 = volume.fat_bits == 32;
   volume.sector_size = boot.sector_size;
@@ -106,7 +109,7 @@ int open_volume(FatVolume &volume) {
   volume.root_length = fat32 ? 0 : boot.dir_entries * sizeof(dir_entry) / volume.sector_size;
   volume.root_cluster = fat32 ? u32{boot.root_cluster} : 0;
   volume.data_start = fats_end + volume.root_length;
-  return place_clusters(volume, !fat32 && boot.sectors ? u32{boot.sectors} : u32{boot.total_sect});
+  return place_clusters(volume, boot.sectors ? u32{boot.sectors} : u32{boot.total_sect});
 }
 
 }  // namespace tarn

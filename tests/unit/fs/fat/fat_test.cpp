@@ -417,6 +417,21 @@ TEST(FatSpace, SearchesInDamagedDirectoriesEnd) {
   EXPECT_EQ(card.read("missing"), "error " + std::to_string(-ENOENT));
 }
 
+// A directory can't have more records than this, however much space the card has.
+TEST(FatSpace, AFullDirectoryDoesNotGrow) {
+  FatCard card{"-F 32 -s 1", 5000};
+  std::string records;
+  while (records.size() < 65536 * 32) records += "OLD     TXT" + std::string(21, 0);
+  ASSERT_EQ(card.write("FULL.DIR", records), 0);
+  u8 *entry = card.volume();
+  while (memcmp(entry, "FULL    DIR", 11)) entry += 32;
+  entry[11] = ATTR_DIR;
+  card.restore(std::vector<u8>{card.disk.data});
+  const std::vector<u8> before = card.disk.data;
+  EXPECT_EQ(card.write("FULL.DIR/NEW", ""), -ENOSPC);
+  EXPECT_TRUE(card.disk.data == before);
+}
+
 // When a transfer fails, a growing directory must not show old contents of its new cluster, nor lose entries that
 // couldn't be read.
 TEST(FatSpace, FailedTransfersLoseNoDirectoryEntries) {
