@@ -148,7 +148,7 @@ int ubi_create(int argc, Words argv) {
   if (argc > 3 && argv[3][0] != '-' && !parse_ulong(argv[3], 16, &size)) return usage_hint();
   req.bytes = s64(size);
   if (!req.bytes) {
-    req.bytes = s64(ubi->avail_pebs) * ubi->leb_size;
+    req.bytes = s64(ubi_largest_volume(ubi)) * ubi->leb_size;
     printf("No size specified -> Using max size (%lld)\n", req.bytes);
   }
   if (argc < 3) return usage_hint();

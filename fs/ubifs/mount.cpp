@@ -81,9 +81,6 @@ int init_constants_early(ubifs_info *c) {
   }
   c->min_io_size = std::max(c->min_io_size, 8);  // the alignment of nodes
 
-  c->mst_node_alsz = align_up(int(sizeof(ubifs_mst_node)), c->min_io_size);
-  c->dead_wm = align_up(int(sizeof(ubifs_dent_node)), c->min_io_size);
-  c->dark_wm = align_up(UBIFS_MAX_INO_NODE_SZ, c->min_io_size);
   auto exactly = [](int len) { return ubifs_node_range{len, len}; };
   c->ranges[UBIFS_INO_NODE] = {sizeof(ubifs_ino_node), UBIFS_MAX_INO_NODE_SZ};
   c->ranges[UBIFS_DATA_NODE] = {sizeof(ubifs_data_node), UBIFS_MAX_DATA_NODE_SZ};

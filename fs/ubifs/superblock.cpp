@@ -1,5 +1,6 @@
 // The superblock: what never changes about a file system.
 #include <algorithm>
+#include <bit>
 
 #include "lib/error_codes.h"
 #include "mount.h"
@@ -85,6 +86,9 @@ int validate_sb(const ubifs_info *c, const ubifs_sb_node &sup) {
 }
 
 void set_layout(ubifs_info *c, const ubifs_sb_node &sup) {
+  c->mst_node_alsz = align_up(int(sizeof(ubifs_mst_node)), c->min_io_size);
+  c->dead_wm = align_up(int(sizeof(ubifs_dent_node)), c->min_io_size);
+  c->dark_wm = align_up(UBIFS_MAX_INO_NODE_SZ, c->min_io_size);
   c->key_hash_type = sup.key_hash;
   c->big_lpt = sup.flags & UBIFS_FLG_BIGLPT;
   c->rp_size = s64(sup.rp_size);
@@ -132,6 +136,13 @@ int ubifs_read_superblock(ubifs_info *c) {
   if (!sup) return -ENOMEM;
   if (int err = ubifs_read_node(c, sup.get(), UBIFS_SB_NODE, sizeof *sup, UBIFS_SB_LNUM, 0)) return err;
   if (int err = check_version(c, *sup)) return err;
+
+  // Linux writes at least 16 bytes to NOR chips that have an ECC. Up to the size of UBI's headers, nothing else depends
+  // on this.
+  constexpr u32 kHeaderSize = 64;
+  if (u32 unit = sup->min_io_size; c->di.min_io_size == 1 && unit <= kHeaderSize && std::has_single_bit(unit)) {
+    c->min_io_size = std::max(c->min_io_size, int(unit));
+  }
 
   // If the volume has become larger, the file system uses the added eraseblocks, too.
   c->max_leb_cnt = int(sup->max_leb_cnt);

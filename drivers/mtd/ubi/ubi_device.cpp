@@ -84,14 +84,15 @@ int autoresize(ubi_device *ubi) {
   int id = ubi->autoresize_vol_id;
   if (id == -1 || ubi->ro_mode) return 0;
   ubi->vtbl[id].flags &= u8(~UBI_VTBL_AUTORESIZE_FLG);
-  if (!ubi->avail_pebs) {
+  int rest = ubi_largest_volume(ubi);
+  if (!rest) {
     ubi_vtbl_record record = ubi->vtbl[id];
     int err = ubi_change_vtbl_record(ubi, id, &record);
     if (err) ubi_err(ubi, "autoresize", "cannot clean auto-resize flag for volume %d\n", id);
     return err;
   }
   ubi_volume_desc desc{.vol = ubi->volumes[id]};
-  int err = ubi_resize_volume(&desc, desc.vol->reserved_pebs + ubi->avail_pebs);
+  int err = ubi_resize_volume(&desc, desc.vol->reserved_pebs + rest);
   if (err) ubi_err(ubi, "autoresize", "cannot auto-resize volume %d\n", id);
   return err;
 }

@@ -228,6 +228,9 @@ void ubi_free_volume(ubi_volume *vol);                    // may be null
 // The reserve for PEBs that go bad. These calculate its intended size, and fill it up from the available PEBs.
 void ubi_calculate_reserved(ubi_device *ubi);
 int ubi_update_reserved(ubi_device *ubi);  // returns how many PEBs were added
+// The size of a volume that is to fill the rest of the flash. Linux can't attach a flash that is full to the last PEB
+// if it has "fastmap" support.
+int ubi_largest_volume(const ubi_device *ubi);
 
 // Devices.
 struct mtd_dev_param {

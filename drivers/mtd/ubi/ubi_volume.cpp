@@ -195,6 +195,11 @@ void ubi_calculate_reserved(ubi_device *ubi) {
   ubi->beb_rsvd_level = std::max(ubi->bad_peb_limit - ubi->bad_peb_count, 0);
 }
 
+int ubi_largest_volume(const ubi_device *ubi) {
+  constexpr int kFastmaps = 2;  // the PEBs reserved for bad ones will do, but NOR flash has none
+  return std::max(ubi->avail_pebs - std::max(kFastmaps - ubi->beb_rsvd_pebs, 0), 0);
+}
+
 int ubi_update_reserved(ubi_device *ubi) {
   int taken = std::min(ubi->beb_rsvd_level - ubi->beb_rsvd_pebs, ubi->avail_pebs);
   if (taken <= 0) return 0;

@@ -6,6 +6,7 @@
 #include "fs/ubifs/index/tnc.h"
 #include "fs/ubifs/node_io.h"
 #include "journal.h"
+#include "lib/containers/rb_ordered.h"
 #include "lib/error_codes.h"
 
 namespace tarn {
@@ -14,9 +15,10 @@ namespace {
 // A node that is not in the index yet. The name of a directory entry or an extended attribute follows this struct.
 struct replay_entry {
   list_head list;
+  rb_node rb;
   ubifs_key key;
   int lnum, offs, len;
-  bool deletion;
+  bool deletion, revoked;
   u64 sqnum;
   s64 old_size, new_size;
   int nlen;
@@ -52,7 +54,9 @@ class Replay {
     list_sort(nullptr, &entries_, [](void *, const list_head *a, const list_head *b) {
       return container_of<&replay_entry::list>(a)->sqnum > container_of<&replay_entry::list>(b)->sqnum ? 1 : -1;
     });
+    revoke_deletions();
     for (replay_entry &entry : list_range<&replay_entry::list>(&entries_)) {
+      if (entry.revoked) continue;
       if (int err = apply_replay_entry(&entry)) return err;
     }
     for (const ubifs_bud &bud : list_range<&ubifs_bud::replay_list>(&buds_)) {
@@ -70,6 +74,7 @@ class Replay {
   bool is_last_bud(const ubifs_bud *bud);
   int replay_bud(ubifs_bud *bud);
   int replay_bud_node(int lnum, const ubifs_scan_node &snod, int *used);
+  void revoke_deletions();
   int apply_replay_entry(replay_entry *entry);
   int remove(const replay_entry &entry);
   int set_bud_lprops(const ubifs_bud &bud);
@@ -259,6 +264,18 @@ int Replay::replay_bud_node(int lnum, const ubifs_scan_node &snod, int *used) {
   return 0;
 }
 
+// A file that is written before it gets its name (O_TMPFILE) looks deleted until then, but keeps its data.
+void Replay::revoke_deletions() {
+  rb_root last{};  // the last entry of each inode
+  for (const list_head *at = entries_.prev; at != &entries_; at = at->prev) {
+    auto *entry = container_of<&replay_entry::list>(at);
+    if (entry->key.type() != UBIFS_INO_KEY) continue;
+    auto place = [&](const replay_entry &other) { return s64{entry->key.inum} - other.key.inum; };
+    if (const replay_entry *later = rb_find<&replay_entry::rb>(&last, place)) entry->revoked = !later->deletion;
+    else rb_add<&replay_entry::rb>(&last, entry, [&](auto &, auto &other) { return place(other) < 0; });
+  }
+}
+
 int Replay::remove(const replay_entry &entry) {
   u32 inum = entry.key.inum;
   if (entry.key.type() == UBIFS_INO_KEY) return ubifs_tnc_remove_ino(c_, inum);
@@ -311,9 +328,9 @@ int ubifs_replay_journal(ubifs_info *c) {
 int ubifs_validate_entry(const ubifs_info *c, const ubifs_dent_node *dent) {
   uint type = dent->key.value().type();
   int nlen = dent->nlen;
+  // The name may contain zero bytes: Linux encrypts the names in some directories.
   bool valid = int(dent->ch.len) == nlen + int(sizeof *dent) + 1 && dent->type < UBIFS_ITYPES_CNT &&
-               nlen <= UBIFS_MAX_NLEN && strnlen(dent->name(), size_t(nlen) + 1) == size_t(nlen) &&
-               dent->inum <= 0xffffffff;
+               nlen <= UBIFS_MAX_NLEN && !dent->name()[nlen] && dent->inum <= 0xffffffff;
   if (!valid) {
     ubifs_err(c, "ubifs_validate_entry", "bad %s node",
               type == UBIFS_DENT_KEY ? "directory entry" : "extended attribute entry");

@@ -11,6 +11,7 @@
 #include "common/hash/checksum.h"
 #include "fs/ubifs/files.h"
 #include "fs/ubifs/index/lprops.h"
+#include "fs/ubifs/index/tnc.h"
 #include "fs/ubifs/mount.h"
 #include "fs/ubifs/node_io.h"
 #include "fs/ubifs/ubifs.h"
@@ -181,7 +182,7 @@ void add_node(UbifsVolume *volume, int lnum, u8 type, Node node) {
   while (end != leb && end[-1] == 0xff) end--;
   node.ch = {.magic = UBIFS_NODE_MAGIC, .sqnum = 1000, .len = sizeof node, .node_type = type};
   seal(&node);
-  memcpy(leb + align_up(size_t(end - leb), volume->flash.mtd.writesize), &node, sizeof node);
+  memcpy(leb + align_up(size_t(end - leb), std::max(volume->flash.mtd.writesize, 8u)), &node, sizeof node);
 }
 
 // Leaves the volume as after a power cut while the master node was written. All files are in the journal, which also
@@ -212,6 +213,40 @@ TEST(UbifsDamage, NoNumberIsTrusted) {
   Victim victim{&volume};
   EXPECT_TRUE(volume.read("kept/1") == text.substr(0, 4096) + std::string(9000 - 4096, 0)) << console_output;
   victim.distrust_each_number([&] { use(&volume, {"kept/1", "link"}); });
+}
+
+// This is not damage: Linux can encrypt the names in a directory.
+TEST(UbifsDamage, NamesWithZeroBytesAreNoObstacle) {
+  const std::string text = sample(4096, 1);
+  UbifsVolume volume{{{"kernel", text}, {"encrypted", "x"}}, {.mkfs_options = "-x none"}};
+  leave_as_after_power_cut(&volume, "kernel");
+  const std::string_view name = "encrypted";
+  auto *found = &*std::ranges::search(volume.flash.data, name).begin();
+  found[4] = 0;
+  auto *dent = reinterpret_cast<ubifs_dent_node *>(found - sizeof(ubifs_dent_node));
+  dent->ch.crc = ubifs_node_crc(dent, dent->ch.len);
+  ASSERT_TRUE(volume.mount()) << console_output;
+  EXPECT_TRUE(volume.read("kernel") == text);
+}
+
+// Programs may write a file before they give it a name. Until then, its inode has no links, as if it were deleted.
+TEST(UbifsJournal, FilesThatGetTheirNameLaterKeepTheirData) {
+  const std::string text = sample(9000, 1);
+  for (bool deleted_again : {false, true}) {
+    UbifsVolume volume{{{"file", text}}, {.flash = {.type = MTD_NORFLASH, .block = 65536, .page = 1}}};
+    ASSERT_TRUE(volume.mount()) << console_output;
+    ubifs_info *c = ubifs_mounted();
+    ubifs_ino_node inode;
+    ASSERT_EQ(ubifs_tnc_locate(c, {ubifs_findfile(c, "file").value(), UBIFS_INO_KEY}, &inode), 0);
+    add_node(&volume, UBIFS_LOG_LNUM, UBIFS_REF_NODE, ubifs_ref_node{.lnum = u32(c->main_first), .jhead = 1});
+    for (u32 links : {0, 1, 0}) {
+      inode.nlink = links;
+      add_node(&volume, c->main_first, UBIFS_INO_NODE, inode);
+      if (links && !deleted_again) break;
+    }
+    ASSERT_TRUE(volume.mount()) << console_output;
+    EXPECT_TRUE(volume.read("file") == (deleted_again ? "(none)" : text)) << console_output;
+  }
 }
 
 TEST(UbifsDamage, DamagedJournalsOfLinuxAreHandledSafely) {

@@ -41,6 +41,7 @@ TEST(Ubifs, FilesOfTheToolsImagesAreReadByteForByte) {
            Shape{.mkfs_options = "-x none -k test"},
            Shape{.mkfs_options = "-x favor_lzo -k test -f 3"},
            Shape{.flash = nor, .mkfs_options = "-x lzo"},
+           Shape{.flash = nor, .mkfs_options = "-x zlib -m 16"},  // for chips that have an ECC
        }) {
     SCOPED_TRACE(shape.mkfs_options);
     const Files files = tree();

@@ -47,8 +47,9 @@ struct UbiImage : UbiTest {
     EXPECT_TRUE(start_of(read("root file system"), root.size()) == root);
     // The last volume gets all space that is left, but only at the first attach.
     int size = ubi_find_volume("rest")->reserved_pebs;
-    EXPECT_GT(size, 20);
-    EXPECT_EQ(ubi_current_device()->avail_pebs, 0);
+    EXPECT_GT(size, 18);
+    // Only Linux's fastmaps need some of it.
+    EXPECT_EQ(ubi_current_device()->avail_pebs + ubi_current_device()->beb_rsvd_pebs, 2);
     long operations = flash.operations;
     flash.bytes_read = 0;
     ASSERT_TRUE(attach());
