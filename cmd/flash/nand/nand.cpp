@@ -44,7 +44,8 @@ int select_or_show(int argc, char *const argv[]) {
     if (numbers.refused()) return CMD_RET_FAILURE;
     if (set_nand_device(device)) return CMD_RET_SUCCESS;
     printf("There is no NAND device %d\n", device);
-    return CMD_RET_FAILURE;  // so that scripts don't continue with the previous device
+    // Scripts must not continue with the previous device. If there is none, they may continue with UBI on a SPI NAND.
+    return current_nand() ? CMD_RET_FAILURE : CMD_RET_SUCCESS;
   }
   puts("\n");
   if (nand_curr_device) puts("no devices available\n");

@@ -96,6 +96,7 @@ TEST_F(NandCommand, NamesInPlaceOfNumbersAreRefused) {
                               "mtd write nand0 90000000 kernel 800", "nand markbad kernel", "nand biterr kernel 0",
                               "mtd write nand0 kernel 0 800", "nand write kernel 0 800", "nand biterr 0 kernel"})
     EXPECT_TRUE(contains(session.run_command(command), "'kernel' is not a number")) << command;
+  EXPECT_TRUE(contains(session.run_command("nand erase.part other"), "'other' is neither a number nor a partition"));
   EXPECT_EQ(used_blocks(0, 20), "0 ");
 }
 

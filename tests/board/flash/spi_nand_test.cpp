@@ -129,6 +129,11 @@ TEST(SpiNandTest, WritingToAWornBlockIsAnError) {
   EXPECT_NE(output.find("\n1\n"), std::string::npos) << output;
 }
 
+TEST(SpiNandTest, StoredCommandsMaySelectARawNandFirst) {
+  SpiNandSession board{"W25N01GV"};
+  board.session.run_ok("nand device 0 && ubi part UBI");
+}
+
 // The chip is busy nearly all of the time, and the driver shouldn't poll it continuously.
 TEST(SpiNandTest, TheScanForBadBlocksIsFast) {
   SpiNandSession board{"W25N01GV"};
