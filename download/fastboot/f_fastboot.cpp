@@ -158,6 +158,7 @@ void rx_handler(usb_ep *, usb_request *req) {
   }
   if (fastboot_func.receiving_data) take_data(req);
   else if (req->actual) take_command(req);
+  else receive_command();  // some tools end the data with an empty packet
 }
 
 // --- Starting and stopping the endpoints ---
@@ -209,6 +210,7 @@ int start_endpoints(usb_device_speed speed) {
 }
 
 int fastboot_set_alt(usb_function *f, uint, uint) {
+  if (fastboot_func.out_req) fastboot_disable(f);  // the host has selected the only setting again
   if (int error = start_endpoints(f->config->cdev->gadget->speed)) {
     fastboot_disable(f);
     return error;

@@ -39,12 +39,14 @@ enum scsi_opcode : u8 {
   SCSI_RD_CAPAC = 0x25,
   SCSI_READ10 = 0x28,
   SCSI_WRITE10 = 0x2a,
+  SCSI_RD_CAPAC16 = 0x9e,
 };
 
 enum scsi_sense_key : u8 {
   SENSE_NO_SENSE = 0,
   SENSE_RECOVERED_ERROR = 1,
   SENSE_NOT_READY = 2,
+  SENSE_ILLEGAL_REQUEST = 5,
   SENSE_UNIT_ATTENTION = 6,
 };
 

@@ -16,15 +16,17 @@ bool clear_stall(us_data *us, usb_pipe pipe) {
 }
 
 bool send_command(const scsi_cmd &command, us_data *us, u32 tag) {
+  constexpr u8 kOldUnitField = 0xe0;
   umass_bbb_cbw cbw = {
       .dCBWSignature = umass_bbb_cbw::kSignature,
       .dCBWTag = tag,
       .dCBWDataTransferLength = command.datalen,
       .bCBWFlags = command.in && command.datalen ? USB_DIR_IN : USB_DIR_OUT,
       .bCBWLUN = command.lun,
-      .bCDBLength = scsi_cmd::kLength,
+      .bCDBLength = u8(command.cmd[0] == SCSI_RD_CAPAC16 ? sizeof command.cmd : scsi_cmd::kLength),
   };
-  memcpy(cbw.CBWCDB, command.cmd, scsi_cmd::kLength);
+  memcpy(cbw.CBWCDB, command.cmd, sizeof command.cmd);
+  cbw.CBWCDB[1] &= u8(~kOldUnitField);  // the wrapper names the unit, and newer disks reject commands with these bits
   int sent;
   return !usb_bulk_msg(us->pusb_dev, usb_sndbulkpipe(us->pusb_dev, us->ep_out), &cbw, sizeof cbw, &sent,
                        kStorageTimeout);
@@ -42,7 +44,9 @@ bool read_status(us_data *us, umass_bbb_csw *csw) {
   auto read = [&] {
     return !usb_bulk_msg(us->pusb_dev, pipe, csw, sizeof *csw, &received, kStorageTimeout) && received == sizeof *csw;
   };
-  return read() || (clear_stall(us, pipe) && read());
+  if (read()) return true;
+  bool late_end = !us->pusb_dev->status && !received;  // some devices end full data with an empty packet
+  return (late_end || clear_stall(us, pipe)) && read();
 }
 
 int reset_and_fail(us_data *us) {

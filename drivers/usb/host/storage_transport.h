@@ -10,7 +10,7 @@
 namespace tarn {
 
 struct scsi_cmd {
-  static constexpr u8 kLength = 12;  // in every transport
+  static constexpr u8 kLength = 12;  // in every transport; only SCSI_RD_CAPAC16 uses all bytes
   u8 cmd[16];
   u8 lun;
   bool in;  // direction of the data

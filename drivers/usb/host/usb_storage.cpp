@@ -216,10 +216,27 @@ Capacity read_capacity(us_data *us, const blk_desc *desc) {
   return {2880, kBlock};
 }
 
+// Disks with more blocks than the usual answer can tell have to be asked again. Only their first 2^32 blocks can be
+// transferred, but without its real size, a disk's partition table would be invalid.
+lbaint_t count_blocks(us_data *us, const blk_desc *desc, u32 last_block) {
+  constexpr u32 kMore = 0xffffffff;
+  struct {
+    be64 last_block;
+    u8 unused[24];
+  } answer{};
+  if (last_block == kMore) {
+    scsi_cmd command = make_command(desc, SCSI_RD_CAPAC16, &answer, sizeof answer);
+    command.cmd[1] |= 0x10;  // the service that tells the capacity
+    command.cmd[13] = sizeof answer;
+    if (!run(us, desc, command, 4)) answer = {};
+  }
+  return std::max<lbaint_t>(answer.last_block, last_block) + 1;
+}
+
 bool describe_medium(us_data *us, blk_desc *desc) {
   if (!wait_until_ready(us, desc)) return false;
   Capacity capacity = read_capacity(us, desc);
-  desc->lba = lbaint_t{capacity.last_block} + 1;
+  desc->lba = count_blocks(us, desc, capacity.last_block);
   desc->blksz = capacity.block_size;
   desc->log2blksz = std::countr_zero(u32{capacity.block_size});
   us->known_media |= unit_bit(desc);

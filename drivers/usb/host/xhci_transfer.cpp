@@ -1,6 +1,7 @@
 // Control, bulk and interrupt transfers of an xHCI controller. Whatever a device does, it causes no more than a failed
 // transfer.
 #include <algorithm>
+#include <bit>
 
 #include "common/text/format.h"
 #include "common/time/cyclic.h"
@@ -185,7 +186,9 @@ int xhci_ctrl_tx(xhci_ctrl *ctrl, usb_device *udev, usb_pipe pipe, void *buffer,
   bool in = setup.requesttype & USB_DIR_IN;
   Transfer transfer{ctrl, udev, pipe};
   if (int err = transfer.prepare()) return err;
-  DmaTransfer data = DmaTransfer::either_way(in, buffer, size, ctrl->reach);
+  // The data is a single block. Aligned to its size, it can't cross a boundary.
+  const DmaReach reach{ctrl->reach.end, std::bit_ceil(size)};
+  DmaTransfer data = DmaTransfer::either_way(in, buffer, size, reach);
   if (!data) return -ENOMEM;
 
   u64 packet;

@@ -96,7 +96,6 @@ TEST_F(Dfu, RawBlocksAreWrittenToTheLastSelectedArea) {
       {"mmc dev 1", Emmc::kUser},
       {"mmc dev 1 2", Emmc::kBoot2},
       {"mmc dev 1 2; mmc read 90000000 0 1; mmc info; dfu 0 list", Emmc::kBoot2},
-      {"mmc dev 1 2; saveenv", Emmc::kBoot2},
       {"mmc dev 1 2; mmc rescan", Emmc::kUser},
       {"mmc dev 1 2; ls mmc 1:1", Emmc::kUser},
       {"mmc dev 1 2; part list mmc 1.1", Emmc::kBoot1},

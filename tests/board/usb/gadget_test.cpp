@@ -76,6 +76,20 @@ TEST_F(Gadget, StandardRequests) {
   interrupt();
 }
 
+// Some tools end data with an empty packet, or select the only setting of the interface.
+TEST_F(Gadget, FastbootAcceptsWhatUnusualToolsSend) {
+  constexpr uint8_t kSetInterface = 11;
+  start("fastboot usb 0");
+  EXPECT_EQ(say("download:00000200"), "DATA00000200");
+  EXPECT_TRUE(host.out(std::string(512, 'x')).done());
+  EXPECT_EQ(host.in(64).text(), "OKAY");
+  EXPECT_TRUE(host.out("").done());
+  EXPECT_EQ(say("getvar:version"), "OKAY0.4");
+  EXPECT_TRUE(host.control(1, kSetInterface, 0, 0).done());
+  for (int i = 0; i < 3; i++) EXPECT_EQ(say("getvar:version"), "OKAY0.4");
+  interrupt();
+}
+
 // The boot ROM reads the loader from the boot areas, so data must be written there completely, and nowhere else.
 TEST_F(Gadget, FlashesTheBootAreasOfAnEmmc) {
   using simboard::Emmc;

@@ -194,8 +194,16 @@ void FakeUsbDisk::run(const umass_bbb_cbw &command) {
       answer_ = bytes_of(numbers);
       return;
     }
+    case SCSI_RD_CAPAC16: {
+      if (command.bCDBLength != 16 || cdb[1] != 0x10 || cdb[13] != 32) return fail(SENSE_ILLEGAL_REQUEST, 0x24);
+      answer_ = bytes_of(be64{last_block});
+      answer_.resize(32);
+      return;
+    }
     case SCSI_READ10:
     case SCSI_WRITE10:
+      // Since SCSI-3, the bits that once named the unit ask for protection that only few disks have.
+      if (command.dCBWSignature && cdb[1] >> 5) return fail(SENSE_ILLEGAL_REQUEST, 0x24);
       commands.push_back(text);
       if (!inside) status_.bCSWStatus = CSWSTATUS_FAILED;
       else if (cdb[0] == SCSI_READ10)
@@ -232,8 +240,10 @@ Answer FakeUsbDisk::bulk(u8 endpoint, bool in, const Bytes &bytes) {
     auto end = answer_.begin() + std::min(room, answer_.size());
     Bytes piece(answer_.begin(), end);
     answer_.erase(answer_.begin(), end);
+    if (answer_.empty()) empty_packet_due_ = sends_empty_packets && piece.size() == room;
     return {piece};
   }
+  if (std::exchange(empty_packet_due_, false)) return {};
   if (!std::exchange(status_due_, false)) return {.stall = true};
   umass_bbb_csw status = status_;
   if (spoil) spoil(status);

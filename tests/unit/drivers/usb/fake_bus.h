@@ -75,6 +75,7 @@ class FakeUsbDisk : public FakeUsbDevice {
   void exchange(const Bytes &card);  // replaces the card in the first unit
   void speak(u8 protocol);           // becomes a floppy drive that uses this protocol, one of US_PR_...
   u8 ep_in = 1, ep_out = 2;
+  bool sends_empty_packets = false;            // also after data that the host has received completely
   std::vector<std::string> commands;           // such as "28 0+240": opcode, first block, count
   std::function<void(umass_bbb_csw &)> spoil;  // changes the status before it is sent
 
@@ -91,7 +92,7 @@ class FakeUsbDisk : public FakeUsbDevice {
   size_t expected_ = 0;
   u64 write_to_ = 0;
   umass_bbb_csw status_{};
-  bool status_due_ = false;
+  bool status_due_ = false, empty_packet_due_ = false;
   u8 sense_[18] = {};
 };
 

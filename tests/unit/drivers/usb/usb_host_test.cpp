@@ -134,11 +134,11 @@ TEST_F(UsbHost, InvalidBlockSizesAreReplacedByTheDefault) {
 
 TEST_F(UsbHost, BlocksThatCommandsCannotAddressAreRejected) {
   auto disk = plug_disk(1);
-  disk->last_block = 0xffffffff;
+  disk->last_block = 0x1'ffff'ffff;
   run({"usb", "start"});
   blk_desc *desc = blk_get_devnum_by_uclass_id(UCLASS_USB, 0);
   ASSERT_TRUE(desc);
-  EXPECT_EQ(desc->lba, lbaint_t{1} << 32);
+  EXPECT_EQ(desc->lba, lbaint_t{1} << 33) << "else the disk's partition table would be rejected";
   disk->commands.clear();
   Bytes block(1024, 0xee);
   EXPECT_EQ(blk_dwrite(desc, lbaint_t{1} << 32, 1, block.data()), 0u);
@@ -248,6 +248,13 @@ TEST_F(UsbHost, RejectsTheStatusOfAnotherCommand) {
     EXPECT_EQ(blk_dwrite(desc, 7, 1, Bytes(512).data()), 0u);
     run({"usb", "stop"});
   }
+}
+
+TEST_F(UsbHost, AnEmptyPacketMayPrecedeTheStatus) {
+  auto disk = plug_disk(1);
+  disk->sends_empty_packets = true;
+  run({"usb", "start"});
+  EXPECT_EQ(read(0, 3, 300), part_of(*disk, 3, 300));
 }
 
 // A stick that is busy internally misses some transfers.

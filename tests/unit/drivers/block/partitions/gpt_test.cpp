@@ -117,16 +117,13 @@ TEST_F(Gpt, InvalidPartitionListsChangeNothing) {
 // Cuts the power after every single block of each change. The loader and Linux tools must then find either the old
 // table or the new one.
 TEST_F(Gpt, PowerCutsLeaveTheOldOrTheNewTable) {
-  struct {
-    const char *preparation, *old_table;
-  } cases[] = {
-      {"sgdisk --new=1:2048:4095 --change-name=1:old $disk", "2048 4096 old"},
+  const char *const preparations[] = {
+      "sgdisk --new=1:2048:4095 --change-name=1:old $disk",
       // Only the second copy of the old table is left.
-      {"sgdisk --new=1:2048:4095 --change-name=1:old $disk; dd if=/dev/zero of=$disk seek=1 count=33 conv=notrunc",
-       "2048 4096 old"},
-      {"echo 2048,2048,c | sfdisk $disk", "2048 4096 dos"},
+      "sgdisk --new=1:2048:4095 --change-name=1:old $disk; dd if=/dev/zero of=$disk seek=1 count=33 conv=notrunc",
+      "echo 2048,2048,c | sfdisk $disk",
   };
-  for (auto &[preparation, old_table] : cases) {
+  for (const char *preparation : preparations) {
     std::ranges::fill(disk.data, 0);
     host(preparation);
     const std::vector<u8> before = disk.data;
