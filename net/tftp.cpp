@@ -37,7 +37,7 @@ struct Transfer {
   State state;
   in_addr remote_ip;
   int remote_port, our_port;
-  char filename[128];
+  char filename[512];
   ulong load_addr, load_size;  // free memory for the file
   u16 requested_block_size, block_size;
   u16 window_size, next_ack, last_nack;

@@ -2,6 +2,7 @@
 #include "dwc_eth_qos.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "common/console/log.h"
 #include "common/heap/owner.h"
@@ -10,6 +11,7 @@
 #include "drivers/core/device_read.h"
 #include "drivers/net/eth.h"
 #include "drivers/net/phy/eth_phy.h"
+#include "drivers/net/phy/mii_registers.h"
 #include "lib/error_codes.h"
 #include "lib/text/text.h"
 
@@ -96,6 +98,18 @@ int phy_address(const udevice *dev, ofnode *node) {
   if (dev_read_phandle_with_args(dev, "phy-handle", nullptr, 0, 0, &handle)) return -1;  // any address
   *node = handle.node;
   return int(ofnode_read_u32_default(handle.node, "reg", 0));
+}
+
+// Linux may have left the PHY powered down, or with a clock that stops while the other end saves energy. A PHY that was
+// just switched on doesn't answer yet, and needs no reset.
+void restore_phy_clock(udevice *dev) {
+  ofnode node;
+  mii_dev *bus = eqos_of(dev)->mii;
+  const int address = phy_address(dev, &node);
+  auto control = [&] { return bus->read(bus, address, MDIO_DEVAD_NONE, MII_BMCR); };
+  if (address < 0 || control() & BMCR_RESET) return;                      // an error, or no answer
+  (void)bus->write(bus, address, MDIO_DEVAD_NONE, MII_BMCR, BMCR_RESET);  // if it fails, the DMA's reset does, too
+  (void)wait_until([&] { return !(control() & BMCR_RESET); }, 500'000);
 }
 
 int connect_phy(udevice *dev) {
@@ -229,6 +243,8 @@ int bring_up(udevice *dev) {
   }
   udelay(10);
   eqos->reg_access_ok = true;
+  // Only at the first start: if its reset of the DMA got stuck, that is still going on, and the PHY can't be reached.
+  if (!std::exchange(eqos->phy_clock_restored, true)) restore_phy_clock(dev);
   if (int error = reset_dma(dev)) return error;
   eqos->regs.write(Mac::microsecond_ticks, u32(clk_get_rate(&eqos->clk_master_bus) / 1'000'000 - 1));
   // If the configuration of the PHY failed, the next start tries it again.

@@ -18,7 +18,7 @@ struct eqos_priv {
   const eqos_config *config;
   Mmio regs;
   clk clk_master_bus, clk_rx, clk_tx, clk_ck;
-  bool clk_ck_enabled;
+  bool clk_ck_enabled, phy_clock_restored;
   udevice *phy_supply;
   mii_dev *mii;
   phy_device *phy;  // null until it has been configured

@@ -73,6 +73,11 @@ bool EthernetPhy::clocks_delayed() const {
   return vendor_.at(kTransmitDelay) & kTransmitDelayOn && vendor_.at(kReceiveDelay) & kReceiveDelayOn;
 }
 
+bool EthernetPhy::has_clock(Nanoseconds now) {
+  constexpr uint16_t kMayStopClock = 1 << 10;
+  return !(control_ & (kPowerDown | kIsolate)) && !(mmd_[{3, 0}] & kMayStopClock && link(now).speed);
+}
+
 uint16_t EthernetPhy::status(Nanoseconds now) {
   bool connected = partner_ || partner_gigabit_;
   uint16_t value = kAbilities;
@@ -118,6 +123,7 @@ void EthernetPhy::write_control(uint16_t value, Nanoseconds now) {
     advertised_ = 0x01e1;
     gigabit_advertised_ = kGigabitFull;
     reset_until_ = now + kResetTime;
+    mmd_.clear();
     return negotiate(now);
   }
   uint16_t old = std::exchange(control_, value & ~(kReset | kRestart));

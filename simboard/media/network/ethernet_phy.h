@@ -32,6 +32,9 @@ class EthernetPhy {
   Link link(Nanoseconds now) const;
   // Whether the chip delays the clocks of its interface to the MAC. It must, because nothing else on the module does.
   bool clocks_delayed() const;
+  // Whether the chip gives the MAC a receive clock. It stops that while it is powered down or isolated, and, if it was
+  // told so, while the other end saves energy because nothing is sent.
+  bool has_clock(Nanoseconds now);
 
  private:
   void write_control(uint16_t value, Nanoseconds now);

@@ -137,7 +137,8 @@ uint32_t EthernetMac::read(uint32_t offset, unsigned) {
     case kMdioAddress: return reg(offset) | (clock_.now() < state.mdio_busy_until ? kMdioBusy : 0);
     case kMdioData: return clock_.now() < state.mdio_busy_until ? 0 : state.mdio_result;
     case kDmaMode: {
-      if (state.resetting && clock_.now() >= state.reset_until && has_receive_clock() && clock_runs(kTransmitClock))
+      if (state.resetting && clock_.now() >= state.reset_until && has_receive_clock() && clock_runs(kTransmitClock) &&
+          state.phy.has_clock(clock_.now()))
         state.resetting = false;
       return reg(offset) | (state.resetting ? kSoftwareReset : 0);
     }

@@ -46,6 +46,28 @@ TEST_F(EthernetPort, AdaptsToTheSpeedOfTheLink) {
   EXPECT_NE(ping().find(kAlive), std::string::npos);
 }
 
+// Linux powers the PHY down with the interface. Otherwise, it allows the PHY to stop its clock while the other end
+// saves energy. A reset of the board changes neither.
+TEST_F(EthernetPort, APhyWithoutAClockIsReset) {
+  constexpr uint16_t kPoweredDown = 0x1940, kClockMayStop[][2] = {{13, 3}, {14, 0}, {13, 0x4003}, {14, 0x400}};
+  session.run_ok("sleep 2");  // the link is up
+  for (auto &[number, value] : kClockMayStop)
+    session.board().ethernet.phy().write(number, value, session.board().clock.now());
+  EXPECT_NE(ping().find(kAlive), std::string::npos) << session.transcript();
+  session.board().ethernet.phy().write(0, kPoweredDown, session.board().clock.now());
+  session.restart();
+  session.boot_to_prompt();
+  EXPECT_NE(ping().find(kAlive), std::string::npos) << session.transcript();
+}
+
+// Until its clocks run, the controller can't leave a reset, nor reach the PHY.
+TEST_F(EthernetPort, WorksAfterAStartWithoutAClock) {
+  session.run_ok("mw 442007f0 102");
+  EXPECT_EQ(ping().find(kAlive), std::string::npos);
+  session.run_ok("mw 442007f0 502");
+  EXPECT_NE(ping().find(kAlive), std::string::npos) << session.transcript();
+}
+
 // Damaged copies and random frames arrive before each good frame.
 TEST_F(EthernetPort, InvalidFramesDoNoHarm) {
   std::minstd_rand random{2};

@@ -253,6 +253,11 @@ TEST_F(TftpTest, TheDefaultFileNameIsTheIpAddress) {
   set("serverip", "");
   EXPECT_EQ(net_loop(TFTPGET), 10);
   EXPECT_EQ(server.request[0], "pxe/file");
+  const std::string deep = std::string(70, 'a') + "/" + std::string(70, 'b') + "/Image";
+  strcpy(net_boot_file_name, deep.c_str());
+  set("serverip", "10.0.0.1");
+  EXPECT_EQ(net_loop(TFTPGET), 10);
+  EXPECT_EQ(server.request[0], deep);
 }
 
 }  // namespace
