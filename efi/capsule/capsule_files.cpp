@@ -51,16 +51,16 @@ PoolPtr<efi_device_path> find_boot_device() {
 
 void close(efi_file_handle *file) { efi_call(file->close, file); }
 
-// The next directory entry; null at the end or after an error.
-PoolPtr<efi_file_info> read_entry(efi_file_handle *folder) {
+// Reads the next directory entry; null at the end.
+efi_status_t read_entry(efi_file_handle *folder, PoolPtr<efi_file_info> *entry) {
   size_t room = 256;
   for (;;) {
-    PoolPtr<efi_file_info> entry{static_cast<efi_file_info *>(efi_alloc(room))};
+    entry->reset(static_cast<efi_file_info *>(efi_alloc(room)));
     size_t size = room;
-    if (!entry) return {};
-    efi_status_t status = efi_call(folder->read, folder, &size, entry.get());
-    if (status == EFI_SUCCESS && size) return entry;
-    if (status != EFI_BUFFER_TOO_SMALL || size <= room) return {};
+    if (!*entry) return EFI_OUT_OF_RESOURCES;
+    efi_status_t status = efi_call(folder->read, folder, &size, entry->get());
+    if (status == EFI_SUCCESS && !size) entry->reset();
+    if (status != EFI_BUFFER_TOO_SMALL || size <= room) return status;
     room = size;
   }
 }
@@ -91,16 +91,22 @@ bool CapsuleFiles::add(const char16_t *name) {
 bool CapsuleFiles::list() {
   efi_file_handle *folder;
   if (efi_call(volume_->open, volume_, &folder, kFolder, EFI_FILE_MODE_READ, 0) != EFI_SUCCESS) return false;
-  bool complete = true;
-  while (auto entry = read_entry(folder)) {
+  PoolPtr<efi_file_info> entry;
+  efi_status_t status;
+  while ((status = read_entry(folder, &entry)) == EFI_SUCCESS && entry) {
     const char16_t *name = entry->file_name;
-    if (entry->attribute & EFI_FILE_DIRECTORY || !u16_strcmp(name, u".") || !u16_strcmp(name, u"..")) continue;
-    if (!(complete = add(name))) break;
+    // Files whose names start with a dot are unfinished copies, as by rsync, or notes of macOS about another file.
+    if (entry->attribute & EFI_FILE_DIRECTORY || *name == u'.') continue;
+    if (!add(name)) {
+      status = EFI_OUT_OF_RESOURCES;
+      break;
+    }
   }
   close(folder);
+  if (status != EFI_SUCCESS) log_err(LOGC_EFI, "Reading the capsule folder failed\n");
   std::sort(names_.begin(), names_.end(),
             [](const char16_t *a, const char16_t *b) { return u16_strcasecmp(a, b) < 0; });
-  return complete;
+  return status == EFI_SUCCESS;
 }
 
 efi_file_handle *CapsuleFiles::open(size_t index, u64 mode) {

@@ -19,7 +19,7 @@ class CapsuleFiles {
   CapsuleFiles(const CapsuleFiles &) = delete;
   ~CapsuleFiles();
 
-  [[nodiscard]] bool list();  // false if there is no such folder or memory runs out
+  [[nodiscard]] bool list();  // false if there is no such folder, or not all of it can be read
   size_t count() const { return names_.size(); }
   const char16_t *name(size_t index) const { return names_[index]; }
   [[nodiscard]] efi_status_t read(size_t index, PoolPtr<efi_capsule_header> *capsule);

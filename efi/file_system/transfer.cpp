@@ -87,7 +87,13 @@ efi_status_t dir_read(file_handle *directory, size_t *buffer_size, void *buffer)
 int write_into(fs::Volume &volume, const char *path, ByteView data, u64 start) {
   auto size = volume.size(path);
   if (!size) return size.error();
-  if (start + data.size() < *size) return volume.patch(path, data, start);
+  // A whole small file is overwritten in place, too: systemd-boot does so at each start, and moving the file would
+  // damage the volume if a hibernated system has it mounted. A larger one is replaced, so that a power cut can't damage
+  // it.
+  constexpr size_t kSmall = 512;
+  const u64 end = start + data.size();
+  if (end < *size) return volume.patch(path, data, start);
+  if (end == *size && end <= kSmall && !volume.patch(path, data, start)) return 0;  // fails if its clusters are damaged
   if (start <= *size) return volume.write(path, data, start);
   // Writing can't leave holes, so the gap before the data is filled with zeros.
   const size_t gap = start - *size, length = gap + data.size();

@@ -15,7 +15,7 @@ efi_device_path *bootefi_device_path, *bootefi_image_path;
 
 bool overlaps_image(const void *buffer, size_t size) {
   auto *start = static_cast<const char *>(buffer), *image = static_cast<const char *>(image_addr);
-  return start <= image + image_size && image <= start + size;
+  return start < image + image_size && image < start + size;
 }
 
 }  // namespace

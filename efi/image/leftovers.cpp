@@ -13,19 +13,6 @@
 namespace tarn {
 namespace {
 
-// Closing a protocol calls no other code, but may remove more than one record, so the search starts again each time.
-bool close_one_opening(efi_handle_t agent) {
-  for (efi_object &object : all_handles()) {
-    for (efi_handler &handler : protocols_of(&object)) {
-      for (auto &item : openings(&handler)) {
-        if (item.info.agent_handle != agent) continue;
-        return efi_close_protocol(&object, &handler.guid, agent, item.info.controller_handle) == EFI_SUCCESS;
-      }
-    }
-  }
-  return false;
-}
-
 // Discards all openings except those by drivers, which have to be disconnected.
 void drop_other_openings(efi_handler *handler) {
   for (auto &item : openings(handler)) {
@@ -65,7 +52,12 @@ efi_status_t uninstall_one(const GivenUpMemory &memory, bool *found) {
 }  // namespace
 
 void close_openings_of(efi_handle_t agent) {
-  while (close_one_opening(agent)) {
+  for (efi_object &object : all_handles()) {
+    for (efi_handler &handler : protocols_of(&object)) {
+      for (auto &item : openings(&handler)) {
+        if (item.info.agent_handle == agent) drop_opening(&item);
+      }
+    }
   }
 }
 

@@ -180,6 +180,15 @@ efi_status_t read_system_partition() {
   return EFI_SUCCESS;
 }
 
+// Whether the file has these contents already. Programs such as shim set the same variables at each start. Writing the
+// file each time would damage the partition if a hibernated system has it mounted.
+bool is_unchanged(fs::Volume &volume, ByteView contents) {
+  if (volume.size(kFileName) != contents.size()) return false;
+  auto saved = HeapPtr<std::byte>::zeroed(contents.size());
+  return saved && volume.read(kFileName, {saved.get(), contents.size()}) &&
+         !memcmp(saved.get(), contents.data(), contents.size());
+}
+
 // Saves on a full partition, by using the reserved space. This is for changes that must not get lost: otherwise a
 // one-time boot, a firmware trial or an update would be repeated forever.
 int replace_on_full_partition(fs::Volume &volume, ByteView contents) {
@@ -205,6 +214,7 @@ efi_status_t write_file(const efi_var_file &image, bool even_if_full) {
     return EFI_DEVICE_ERROR;
   }
   const ByteView contents = bytes_at(&image, image.length);
+  if (is_unchanged(*volume, contents)) return EFI_SUCCESS;
   int error = even_if_full && !volume->has_room(contents.size()) ? -ENOSPC : volume->replace(kFileName, contents);
   if (error && even_if_full) error = replace_on_full_partition(*volume, contents);
   if (error) return EFI_DEVICE_ERROR;

@@ -17,12 +17,7 @@ class BootManager : public testing::Test {
     std::ofstream{medium.folder + "/program", std::ios::binary} << program;
     medium.put("program", path);
   }
-  std::string boot() {
-    std::string output = session.run_command("bootefi bootmgr");
-    // The first program makes UEFI ask the terminal for its size.
-    size_t query = output.find("\0337"), end = output.find("\0338");
-    return end == output.npos ? output : output.erase(query, end + 2 - query);
-  }
+  std::string boot() { return session.run_command("bootefi bootmgr"); }
   static std::string ended_with(int number) { return "## Application failed, r = " + std::to_string(number) + "\n"; }
 
   SystemPartition medium;

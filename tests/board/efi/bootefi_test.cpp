@@ -52,6 +52,9 @@ TEST(Bootefi, AProgramKnowsTheFileThatItCameFrom) {
   const std::pair<const char *, const char *> ways[] = {
       {"load mmc 0:1 90000000 /hello.efi; bootefi 90000000", "/\\hello.efi"},
       {"load mmc 0#system 90000000 /hello.efi; bootefi 90000000", "/\\hello.efi"},
+      {"load mmc 0:1 90000000 /hello.efi; setexpr behind 90000000 + $filesize;"
+       "load mmc 0:1 $behind /hello.efi 20 1; bootefi 90000000",
+       "/\\hello.efi"},
       {"setenv bootfile hello.efi; load mmc 0:1 90000000; bootefi 90000000", "/hello.efi"},
       {"setenv boot_targets mmc0; bootflow scan", "/efi\\boot\\bootaa64.efi"},
       {"setenv devtype mmc; setenv devnum 0; setenv distro_bootpart 1; run boot_efi_binary",

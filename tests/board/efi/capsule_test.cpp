@@ -72,6 +72,12 @@ class Capsules : public testing::Test {
   std::unique_ptr<Session> session;
 };
 
+// Versions made from the date and time are too large.
+TEST_F(Capsules, AVersionWithMoreThan32BitsLeavesNoFile) {
+  medium.run("printf x > fip; ! " SOURCE_DIRECTORY "/scripts/make-update capsule new 202612281430 fip=fip 2> log");
+  EXPECT_EQ(medium.tool("ls new 2> log2; cat log"), "make-update: the version 202612281430 doesn't fit into 32 bits\n");
+}
+
 TEST_F(Capsules, NewFirmwareIsInstalledAndOldIsRejected) {
   session->run_ok("setenv dfu_alt_info 'mmc 0=fip part 0 4'");
   std::string output = update(capsule(3));
@@ -103,12 +109,13 @@ TEST_F(Capsules, NewFirmwareIsInstalledAndOldIsRejected) {
 TEST_F(Capsules, FilesOnTheDiskAreInstalledOnTrial) {
   put("b.cap", capsule());
   put("A.cap", capsule());
+  put("._A.cap", "a note of macOS");
   medium.insert_into(*session);
   session->run_ok("efidebug boot add -b 1 System mmc 0:1 /EFI/system.efi; efidebug boot order 1");
   EXPECT_EQ(session->run_command("efidebug capsule disk-update"), "");  // not requested
   const std::string output = request_and_run();
   EXPECT_LT(output.find("Applying capsule A.cap succeeded."), output.find("Applying capsule b.cap succeeded."));
-  EXPECT_EQ(medium.tool("mdir -b {} ::/EFI/UpdateCapsule 2>&1 || true").find(".cap"), std::string::npos);
+  EXPECT_EQ(medium.tool("mdir -b {} ::/EFI/UpdateCapsule"), "::/EFI/UpdateCapsule/._A.cap\n");
   has("efidebug capsule result", "CapsuleLast is Capsule0001\n");
   has("efidebug capsule result 0", "Capsule status: 0x0\n");
 

@@ -1,6 +1,7 @@
 // Tests the UEFI interfaces of disks, also after the disks were removed.
 #include "efi/disk/disk.h"
 
+#include <algorithm>
 #include <cstring>
 #include <numeric>
 
@@ -105,6 +106,33 @@ TEST_F(Disks, AFileThatCannotBeReadIsNotReplaced) {
     }
   }
   card.disk.errors = 0;
+  root->close(root);
+  remove();
+}
+
+// systemd-boot does this at each start, also while a hibernated system has the volume mounted.
+TEST_F(Disks, OverwritingASmallFileChangesNothingElse) {
+  card.write("file", "contents");
+  add();
+  auto *volume =
+      efi_interface<efi_simple_file_system_protocol>(handle_of(partition()), efi_simple_file_system_protocol_guid);
+  efi_file_handle *root, *file;
+  ASSERT_EQ(volume->open_volume(volume, &root), EFI_SUCCESS);
+  ASSERT_EQ(root->open(root, &file, u"file", EFI_FILE_MODE_READ | EFI_FILE_MODE_WRITE, 0), EFI_SUCCESS);
+  const ulong written = card.disk.blocks_written;
+  char text[] = "CONTENTS";
+  size_t size = strlen(text);
+  EXPECT_EQ(file->write(file, &size, text), EFI_SUCCESS);
+  EXPECT_EQ(card.disk.blocks_written, written + 1);
+  EXPECT_EQ(card.tool("mtype -i {} ::file"), text);
+
+  // After a power cut, the file may have lost its cluster. It then gets a new one.
+  memset(&std::ranges::search(card.disk.data, std::string{"FILE"}).begin()[26], 0, 2);
+  blkcache_invalidate(-1, 0);
+  EXPECT_EQ(file->setpos(file, 0), EFI_SUCCESS);
+  EXPECT_EQ(file->write(file, &size, text), EFI_SUCCESS);
+  EXPECT_EQ(card.tool("mtype -i {} ::file"), text);
+  file->close(file);
   root->close(root);
   remove();
 }

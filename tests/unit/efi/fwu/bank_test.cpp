@@ -206,6 +206,14 @@ TEST_F(Banks, OnlyFirmwareOnTrialCanBeReverted) {
   efi_capsule_header revert{fwu_guid_os_request_fw_revert, sizeof revert, 0, sizeof revert};
   EXPECT_NE(efi_capsule_update_firmware(&revert), EFI_SUCCESS);
   EXPECT_EQ(fake_banks.mdata(0).active_index, 0);
+
+  begin_trial();
+  ASSERT_TRUE(FakeBanks::restart());
+  fake_banks.writes_left = 0;
+  EXPECT_NE(efi_capsule_update_firmware(&revert), EFI_SUCCESS) << "the new firmware stays active";
+  fake_banks.writes_left = 2;
+  EXPECT_EQ(efi_capsule_update_firmware(&revert), EFI_SUCCESS);
+  EXPECT_EQ(fake_banks.mdata(0).active_index, 0);
 }
 
 TEST_F(Banks, InvalidBanksAreNeverActivated) {

@@ -205,6 +205,9 @@ TEST_F(StoredVariables, SurviveARestart) {
   start();
   EXPECT_EQ(names(), u"keep ");
   EXPECT_EQ(get(u"keep"), "me");
+  const ulong written = card.disk.blocks_written;
+  set(u"keep", "me", kLasting);
+  EXPECT_EQ(card.disk.blocks_written, written) << "the partition may belong to a hibernated system";
 }
 
 // If the system partition has no space for a second copy of the file, the change may be lost, but no other variable.
