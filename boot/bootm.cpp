@@ -155,13 +155,16 @@ int find_entry_point(image_format format, bootm_headers *boot) {
   return 0;
 }
 
-// A kernel without a load address runs in place, except for arm64 Linux: that goes to the start of RAM.
+// A kernel without a load address runs in place, except for arm64 Linux: that goes to the start of RAM. If it is
+// compressed, bootm_load_os() finds the exact address in the unpacked kernel.
 int place_noload_kernel(bootm_headers *boot) {
   image_info &os = boot->os;
   if (os.os == IH_OS_LINUX && os.arch == IH_ARCH_ARM64) {
-    ulong address = 0, size;
-    if (booti_setup(os.image_start, &address, &size, true)) return 1;
-    os.type = IH_TYPE_KERNEL;
+    ulong address = gd->bd->bi_dram[0].start, size;
+    if (!os.comp) {
+      if (booti_setup(os.image_start, &address, &size, true)) return 1;
+      os.type = IH_TYPE_KERNEL;
+    }
     os.load = boot->ep = address;
   } else {
     os.load = os.image_start;

@@ -141,6 +141,7 @@ void note_loaded_file(ulong start, ulong size);
 phys_addr_t env_get_bootm_low();
 phys_size_t env_get_bootm_size();
 phys_size_t env_get_bootm_mapsize();
+constexpr ulong kDefaultMapSize = 0x10000000;
 // Whether two address ranges overlap. The ends are exclusive.
 constexpr bool overlap(ulong start, ulong end, ulong other_start, ulong other_end) {
   return start < other_end && other_start < end;

@@ -27,7 +27,6 @@ namespace tarn {
 
 namespace {
 
-constexpr ulong kDefaultMapSize = 0x10000000;
 constexpr ulong kDoNotRelocate = ~0ul;
 constexpr int kNotConfigured = -ENOPKG;
 
@@ -102,7 +101,7 @@ int find_ramdisk(int argc, char *const argv[], bootm_headers *images, u8 arch, R
   const char *selection = argc > 1 ? argv[1] : nullptr;
   bool android =
       images->os.start && genimg_get_format(reinterpret_cast<void *>(images->os.start)) == IMAGE_FORMAT_ANDROID;
-  if (android && argc <= 1) selection = argc == 1 ? argv[0] : env_get("loadaddr");
+  if (android && argc <= 1) return ramdisk_at(images, images->os.start, nullptr, nullptr, nullptr, arch, ramdisk);
 
   if (selection) {
     if (!strcmp(selection, "-")) return 0;

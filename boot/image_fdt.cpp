@@ -156,9 +156,14 @@ Choice from_android_image(ulong image) {
   return !address || fdt_check_header(reinterpret_cast<void *>(address)) ? kNoTree : tree_at(address);
 }
 
-// Allocates the highest free block that the kernel can access early on.
+// Allocates the highest free block that the kernel can access early on. If there is none, the tree goes elsewhere, like
+// the ramdisk, unless the user has set a "bootm_mapsize" smaller than the default.
 phys_addr_t allocate_low(lmb *lmb, ulong size) {
-  return lmb_alloc_base(lmb, size, kPage, env_get_bootm_low() + env_get_bootm_mapsize());
+  const phys_size_t map_size = env_get_bootm_mapsize();
+  const phys_addr_t limit = env_get_bootm_low() + map_size;
+  if (const phys_addr_t place = lmb_try_alloc(lmb, size, kPage, limit)) return place;
+  const bool is_full = lmb->reserved.cnt == lmb->reserved.max;  // then some reservations may be missing
+  return lmb_alloc_base(lmb, size, kPage, is_full || map_size < kDefaultMapSize ? limit : 0);
 }
 
 // Linux requires 8-byte alignment, and the memory after the tree may be in use by the running loader or a ramdisk.

@@ -212,7 +212,9 @@ int fdt_pack_reg(const void *fdt, void *buf, const u64 *address, const u64 *size
   auto *start = static_cast<be32 *>(buf), *end = start;
   for (int i = 0; i < n; i++) {
     end = fdtdec_put_number(end, address_cells, address[i]);
-    end = fdtdec_put_number(end, size_cells, size[i]);
+    // In a single cell, 4 GiB would become 0, and a system would find no memory at all.
+    constexpr u64 kMostInOneCell = 4 * GiB - 2 * MiB;
+    end = fdtdec_put_number(end, size_cells, size_cells == 1 ? std::min(size[i], kMostInOneCell) : size[i]);
   }
   return int(end - start) * 4;
 }

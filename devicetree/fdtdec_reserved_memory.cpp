@@ -1,8 +1,11 @@
 // Adds regions to the reserved memory in a flat tree.
+#include <algorithm>
+
 #include <libfdt.h>
 
 #include "common/heap/owner.h"
 #include "common/text/format.h"
+#include "devicetree/fdt_support.h"
 #include "devicetree/fdtdec.h"
 
 namespace tarn {
@@ -63,8 +66,11 @@ int fdtdec_add_reserved_memory(void *blob, const char *basename, const fdt_memor
   if (upper) snprintf(name, sizeof name, "%s@%x,%x", basename, upper, lower);
   else snprintf(name, sizeof name, "%s@%x", basename, lower);
 
-  int node = fdt_add_subnode(blob, parent, name);
+  // The tree may have this region already, with another size: for an older firmware, or together with what follows.
+  int node = fdt_find_or_add_subnode(blob, parent, name);
   if (node < 0) return node;
+  fdt_size_t size = 0;
+  (void)fdtdec_get_addr_size_fixed(blob, node, "reg", 0, na, ns, &size, false);  // a new region has none
   int error = flags & FDTDEC_RESERVED_MEMORY_NO_MAP ? fdt_setprop(blob, node, "no-map", nullptr, 0) : 0;
   u32 phandle = 0;
   if (!error && phandlep) error = fdt_generate_phandle(blob, &phandle);
@@ -73,7 +79,7 @@ int fdtdec_add_reserved_memory(void *blob, const char *basename, const fdt_memor
 
   be32 reg[4];
   be32 *end = fdtdec_put_number(reg, na, carveout->start);
-  end = fdtdec_put_number(end, ns, carveout->end - carveout->start + 1);
+  end = fdtdec_put_number(end, ns, std::max<u64>(size, carveout->end - carveout->start + 1));
   error = fdt_setprop(blob, node, "reg", reg, int(end - reg) * 4);
   if (!error && compatibles && count) error = set_compatible(blob, node, compatibles, count);
   if (error) return error;

@@ -38,14 +38,17 @@ bool visit_nodes(const void *fdt_blob, lmb_flags flags, Visit visit) {
       others = true;
       continue;
     }
-    fdt_size_t size;
-    fdt_addr_t start = fdtdec_get_addr_size_auto_parent(fdt_blob, parent, node, "reg", 0, &size, true);
-    if (start == FDT_ADDR_T_NONE || !fdtdec_get_is_enabled(fdt_blob, node)) continue;
-    if (flags == LMB_NOMAP && size) {  // whole pages are unmapped
-      size = align_up(size + start % kPage, kPage);
-      start = align_down(start, kPage);
+    if (!fdtdec_get_is_enabled(fdt_blob, node)) continue;
+    for (int i = 0;; i++) {  // a region may have several ranges
+      fdt_size_t size;
+      fdt_addr_t start = fdtdec_get_addr_size_auto_parent(fdt_blob, parent, node, "reg", i, &size, true);
+      if (start == FDT_ADDR_T_NONE) break;
+      if (flags == LMB_NOMAP && size) {  // whole pages are unmapped
+        size = align_up(size + start % kPage, kPage);
+        start = align_down(start, kPage);
+      }
+      visit(start, size, flags);
     }
-    visit(start, size, flags);
   }
   return others;
 }

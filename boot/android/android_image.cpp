@@ -244,9 +244,12 @@ int extend_bootargs(const andr_image_data &data) {
     return -ENOMEM;
   }
   size_t used = old ? snprintf(buffer.get(), room, "%s ", old) : 0;
+  // Packaging tools split a long command line where its first field ends (old ones keep a terminating zero there), even
+  // within a word.
+  const bool is_split = data.header_version <= 2 && data.kcmdline.size() >= sizeof andr_boot_img_hdr_v0::cmdline - 1;
   for (std::string_view part : {data.kcmdline, data.kcmdline_extra}) {
     if (part.empty()) continue;
-    if (part.data() == data.kcmdline_extra.data()) buffer[used++] = ' ';
+    if (part.data() == data.kcmdline_extra.data() && !is_split) buffer[used++] = ' ';
     memcpy(buffer.get() + used, part.data(), part.size());
     used += part.size();
   }

@@ -35,7 +35,7 @@ bool download(const char *file, ulong address) {
   copy_filename(net_boot_file_name, file, sizeof net_boot_file_name);
   int size = net_loop({.protocol = TFTPGET, .no_retries = true});
   if (size > 0) flush_dcache_range(align_down(address, kCacheLine), align_up(address + size, kCacheLine));
-  return size >= 0;
+  return size > 0;
 }
 
 struct Target {

@@ -193,6 +193,10 @@ int label_boot(pxe_context *ctx, pxe_label *label) {
     if (length >= int(sizeof ramdisk_text)) return 1;
   }
 
+  // This label has failed when the function returns. The next system must not get its command line: some UEFI programs
+  // prefer it to their own one.
+  HeapPtr<char> before{strdup(value_or_nothing("bootargs"))};
+  ScopeExit restore{[&] { env_set("bootargs", before.get()); }};
   if (!set_command_line(label)) return 1;
   char *tree;
   if (load_tree(ctx, label, kernel.get(), &tree)) return 1;

@@ -49,8 +49,9 @@ void apply_overlay(pxe_context *ctx, void *tree, const char *name) {
     printf("Invalid overlay %s, skipping\n", name);
     return;
   }
-  // If there is no room, applying the overlay fails and reports it.
-  (void)fdt_shrink_to_minimum(tree, std::max<uint>(kRoomForOverlay, fdt_totalsize(overlay)));
+  // Each label in the overlay grows, because its path gets longer. If there is no room, applying the overlay fails and
+  // reports it.
+  (void)fdt_shrink_to_minimum(tree, std::max<uint>(kRoomForOverlay, 2 * fdt_totalsize(overlay)));
   if (!apply_or_restore(tree, overlay)) printf("Failed to apply overlay %s, skipping\n", name);
 }
 

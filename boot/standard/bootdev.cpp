@@ -159,7 +159,8 @@ int bootdev_find_in_blk(udevice *dev, udevice *blk, bootflow_iter *iter, bootflo
   bflow->state = BOOTFLOWST_MEDIA;
   if (error) {
     if (iter->part != 1) return error;
-    iter->max_part = kPartitionsWithoutFirst;
+    // Deleted partitions leave gaps in the numbers, so the bootable one may have a high number.
+    iter->max_part = iter->first_bootable ? kMostPartitions : kPartitionsWithoutFirst;
     return -ENOENT;
   }
   iter->max_part = kMostPartitions;

@@ -229,7 +229,7 @@ int do_env(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
 
 COMMAND(env) = {
     .name = "env",
-    .maxargs = 16,
+    .maxargs = 64,  // kernel command lines are long
     .cmd_rep = cmd_always_repeatable,
     .cmd = do_env,
     .usage = "environment handling commands",
@@ -276,7 +276,7 @@ COMMAND(printenv) = {
 
 COMMAND(setenv) = {
     .name = "setenv",
-    .maxargs = 16,
+    .maxargs = 64,
     .cmd_rep = cmd_never_repeatable,
     .cmd = do_env_set,
     .usage = "set environment variables",

@@ -77,10 +77,13 @@ void efi_carve_out_dt_rsv(void *fdt) {
   int parent = fdt_path_offset(fdt, "/reserved-memory");
   int node;
   fdt_for_each_subnode(node, fdt, parent) {
-    fdt_size_t size;
-    fdt_addr_t address = fdtdec_get_addr_size_auto_parent(fdt, parent, node, "reg", 0, &size, false);
-    if (address != FDT_ADDR_T_NONE && fdtdec_get_is_enabled(fdt, node))
+    if (!fdtdec_get_is_enabled(fdt, node)) continue;
+    for (int i = 0;; i++) {  // a region may have several ranges
+      fdt_size_t size;
+      fdt_addr_t address = fdtdec_get_addr_size_auto_parent(fdt, parent, node, "reg", i, &size, false);
+      if (address == FDT_ADDR_T_NONE) break;
       reserve(address, size, must_stay_unmapped(fdt, node));
+    }
   }
 }
 

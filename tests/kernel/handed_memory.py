@@ -64,7 +64,7 @@ def find_tree(memory, x0):
 
 def told_by_uefi(way, memory, tree):
     start, size, step = (number(tree, "/chosen", f"linux,uefi-mmap-{name}") for name in ("start", "size", "desc-size"))
-    free, runtime = Pages(len(memory)), None
+    free = Pages(len(memory))
     for at in range(start - RAM, start - RAM + size, step):
         kind, _, first, _, pages, attributes = struct.unpack_from("<IIQQQQ", memory, at)
         free.paint([(first, pages * PAGE)], kind in USABLE)

@@ -9,6 +9,7 @@
 #include <sys/reboot.h>
 #include <sys/stat.h>
 #include <sys/sysinfo.h>
+#include <termios.h>
 #include <unistd.h>
 
 static void show(const char *name, const char *path) {
@@ -80,5 +81,6 @@ int main() {
   try_screen();
   printf("init is done\n");
   fflush(stdout);
+  tcdrain(STDOUT_FILENO);  // otherwise, the end of the output may be lost
   reboot(RB_POWER_OFF);
 }

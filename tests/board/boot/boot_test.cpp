@@ -177,6 +177,9 @@ const Way ways[] = {
      "bootm 8f800000 95c00000:48000 95800000", kElsewhere},
     {"LegacyLoadedOverItsRamdisk", [] { return legacy_kernel(kernel(), 0, 0x95c40000); },
      "bootm 8f800000 95c00000:48000 95800000", 0x95e40000},
+    {"LegacyCompressedWithoutLoadAddress",
+     [] { return LegacyImage{.type = 14, .compression = 1}.with(through("gzip -c", kernel_with_offset())); },
+     "bootm 8f800000 95c00000:48000 95800000", kRam + kOffset},
     {"LegacyUnpackedOverItsRamdisk", [] { return legacy_kernel(through("gzip -c", kernel()), 1, kRamdisk); },
      "bootm 8f800000 95c00000:48000 95800000", 0x95e00000},
     // The padding looks like an uncompressed size of 4 GiB. The load address is in the largest free block.
@@ -197,6 +200,14 @@ const Way ways[] = {
     {"SeveralFiles", several_file_kernel, "setenv loadaddr 8f800000; bootm", kElsewhere},
     {"Android", [] { return android_image(kernel()); }, "bootm 8f800000", kRam},
     {"AndroidCompressed", [] { return android_image(through("gzip -c", kernel())); }, "bootm 8f800000", kRam},
+    {"AndroidLoadedOverItself",
+     [] {
+       return AndroidImage{.kernel = kernel(), .ramdisk = ramdisk(), .trees = tree(), .kernel_address = kKernel}
+           .bytes();
+     },
+     "bootm 8f800000", kKernel},
+    {"AndroidAtTheLastLoadAddress", [] { return android_image(kernel()); },
+     "setenv loadaddr 8f800000; setenv loadaddr; bootm", kRam},
     {"AndroidWithOffset", [] { return android_image(through("gzip -c", kernel_with_offset())); }, "bootm 8f800000",
      kRam + kOffset},
 };
@@ -422,6 +433,8 @@ const Setting settings[] = {
     {"BootmWindowOfSizeZero", kernel, "setenv bootm_size 0; setenv bootm_mapsize 0", kUsual},
     {"BootmWindowOfMistypedSize", kernel, "setenv bootm_size 256M; setenv bootm_mapsize 256M", kUsual},
     {"BootmWindowWithOverflowingSize", kernel, "setenv bootm_mapsize ffffffffffffffff", kUsual},
+    {"LowMemoryReserved", kernel, "fdt addr 95800000; fdt resize; fdt rsvmem add 80000000 10000000", kUsual,
+     0x95e00000},
     {"UnpackedOverRamdisk", packed_kernel, "cp.b 95c00000 897f0000 48000", "booti 8f800000 897f0000:48000 95800000"},
     {"UnpackedOverTree", packed_kernel, "cp.b 95800000 89800000 4000", "booti 8f800000 95c00000:48000 89800000"},
     {"UnpackedOutsideRam", packed_kernel, "setenv kernel_comp_addr_r 44000000", kUsual},
@@ -886,8 +899,6 @@ TEST_F(Boot, ResetsWhenTheKernelCannotBeLoaded) {
       {legacy_kernel(kernel(), 0, 0xbf800000), "uncompressed: uncompress error -28\n"},  // the running loader
       {legacy_kernel(kernel(), 0, 0x50000000), "uncompressed: uncompress error -28\n"},  // no memory there
       {legacy_kernel(kernel(), 0, 0x0a000000), "uncompressed: uncompress error -28\n"},  // only registers
-      {AndroidImage{.kernel = kernel(), .ramdisk = ramdisk(), .kernel_address = kKernel}.bytes(),
-       "ERROR: new format image overwritten - must RESET the board to recover\n"},
   };
   for (auto &[image, message] : cases) {
     Session fresh = Session::booted();

@@ -185,6 +185,16 @@ TEST_F(CardBoot, TheScanStartsWhatItFinds) {
             std::string::npos);
 }
 
+TEST_F(CardBoot, TheScanFindsASystemAfterPartitionsWereDeleted) {
+  const std::string card = card_file() + "-with-gaps";
+  output_of("cp " + card_file() + " " + card + " && PATH=$PATH:/usr/sbin sgdisk --delete=1 --delete=2" +
+            " --new=5:2048:+12M --attributes=5:set:2 " + card);
+  Session session = Session::booted();
+  session.board().sd_slot().insert(std::make_shared<SdCard>(Image{card, Image::Changes::kKeptInMemory}, 1));
+  session.type("setenv boot_targets mmc0; bootflow scan\r");
+  EXPECT_NE(printed_until_power_off(session).find("part_5' with extlinux\n"), std::string::npos);
+}
+
 TEST_F(CardBoot, TheScanSearchesTheUserAreaOfAnEmmc) {
   Session session = Session::booted();
   session.board().emmc_slot().insert(std::make_shared<Emmc>(image()));

@@ -28,6 +28,10 @@ TEST(UpdateFromServer, EachPieceIsWrittenToItsLocationOnTheCard) {
     card->image().read(uint64_t(block) * 512, stored);
     EXPECT_TRUE(stored == piece) << name << "\n" << output;
   }
+
+  folder.put("empty", "");
+  output = session.run_command("setenv updatefile empty; dfu tftp mmc 0; echo result $?");
+  EXPECT_TRUE(output.ends_with("result 1\n")) << "the update before it was installed again\n" << output;
 }
 
 }  // namespace

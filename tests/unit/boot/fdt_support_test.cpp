@@ -132,6 +132,12 @@ TEST_F(FdtSupport, PreparesTheTreeOfTheOperatingSystem) {
   EXPECT_EQ(image_setup_libfdt(&images, nullptr, 0, &lmb), 0) << "a boot without a tree";
 }
 
+TEST_F(FdtSupport, DescribesMemoryThatIsTooLargeForOneCell) {
+  void *tree = load("#address-cells = <1>; #size-cells = <1>;");
+  ASSERT_EQ(fdt_fixup_memory(tree, 0x80000000, 4 * GiB), 0);
+  EXPECT_EQ(text_at(tree, "/memory", "reg"), std::string("\x80\0\0\0\xff\xe0\0\0", 8)) << "it must not become 0";
+}
+
 TEST_F(FdtSupport, RemovesBootPropertiesOfAnEarlierStart) {
   constexpr char kSaved[] = R"(#address-cells = <2>; #size-cells = <2>; chosen {
     linux,initrd-end = <0 0x87001000>; linux,initrd-start = <0 0x87000000>; linux,uefi-mmap-size = <1>;

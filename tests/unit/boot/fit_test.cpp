@@ -372,7 +372,7 @@ class FitSignature : public Fit {
   void build_signed(const std::string &key = "first", const std::string &algo = "sha256,rsa2048", int size = 256) {
     const Bytes kernel = text("signed kernel");
     build(image("kernel-1", "kernel", kernel, hash(kernel)),
-          "default = \"c\"; c { kernel = \"kernel-1\"; " +
+          "default = \"c\"; c { kernel = \"kernel-1\"; ramdisk = \"\"; " +
               signature(key, algo, R"("/", "/configurations/c", "/images/kernel-1", "/images/kernel-1/hash-1")", size) +
               "};");
     sign(key);
@@ -501,7 +501,7 @@ TEST_F(FitSignature, TheToolRejectsConfigurationsWithUnsignedParts) {
   const std::string checked = image("kernel-1", "kernel", kernel, hash(kernel)), missing = "doesn't exist";
   for (const auto &[images, names, error] : {
            std::tuple{checked, "fdt = \"fdt-1\";", missing},
-           {checked, "loadables = \"kernel-1\", \"\";", missing},  // an image with an empty name could be added
+           {checked, "loadables = \"kernel-1\", \"tee\";", missing},
            {image("kernel-1", "kernel", kernel), "", "wouldn't be signed"},
            {image("kernel-1", "kernel", kernel, "hash-1 { algo = \"sha256\"; qtarn-ignore = <1>; };"), "",
             "wouldn't be signed"},

@@ -210,10 +210,12 @@ TEST_F(AndroidImages, SectionsStartAtPageBoundaries) {
 TEST_F(AndroidImages, ExtendsTheCommandLine) {
   AndroidImage image{.version = 0, .kernel = "kernel"};
   image.command_line = std::string(512, 'c');  // not null-terminated
+  image.more_command_line = "ontinued";
   image.name = "sixteen letters.";
   Memory memory{image.bytes()};
   ulong address, length;
-  for (const std::string &expected : {image.command_line, image.command_line + " " + image.command_line}) {
+  const std::string whole = image.command_line + image.more_command_line;
+  for (const std::string &expected : {whole, whole + " " + whole}) {
     ASSERT_EQ(android_image_get_kernel(memory.data(), nullptr, 1, &address, &length), 0);
     EXPECT_EQ(env_get("bootargs"), expected);
   }

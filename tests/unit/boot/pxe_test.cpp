@@ -89,9 +89,9 @@ TEST_F(PxeTest, TheDefaultLabelStartsWithItsFiles) {
                 "LABEL second\n  menu label The second\n  LINUX Image\n  initrd /initrd\n"
                 "  append root=${root} quiet \n"),
             0);
-  ASSERT_GE(boots.size(), 1u);
+  ASSERT_EQ(boots.size(), 2u) << "the other labels are tried if the default fails";
   EXPECT_EQ(boots[0], "booti " + address("kernel_addr_r") + " " + address("ramdisk_addr_r") + ":7 c0 | root= quiet");
-  EXPECT_EQ(boots.size(), 2u) << "the other labels are tried if the default fails";
+  EXPECT_EQ(boots[1], "booti " + address("kernel_addr_r") + " - c0") << "the failed label's command line is gone";
   EXPECT_TRUE(is_loaded_file(env_get_hex("ramdisk_addr_r", 0), 7)) << "the ramdisk's size must be known to be exact";
   EXPECT_TRUE(printed("2:\tThe second\n"));
   EXPECT_TRUE(printed("Retrieving file: /boot/Image\n"));

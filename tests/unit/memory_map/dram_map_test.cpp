@@ -39,6 +39,9 @@ TEST(DramMap, LeavesOutNoMapRegions) {
   EXPECT_EQ(mapped_dram("a@1 { reg = <0x82000000 0x1000>; no-map; status = \"disabled\"; };"), "80000000+10000000 ");
   EXPECT_EQ(mapped_dram("a@1 { reg = <0x82000800 0x1000>; no-map; };"), "80000000+2000000 82002000+dffe000 ")
       << "whole pages must be left out";
+  EXPECT_EQ(mapped_dram("a@1 { reg = <0x82000000 0x1000>, <0x83000000 0x1000>; no-map; };"),
+            "80000000+2000000 82001000+fff000 83001000+cfff000 ")
+      << "a region of several ranges";
   EXPECT_EQ(
       mapped_dram("a@1 { reg = <0x82000000 0x2000>; no-map; }; b@2 { reg = <0x82001000 0x2000>; no-map; };"
                   "c@3 { reg = <0x8ff00000 0x80000000>; no-map; }; d@4 { reg = <0x60000000 0x20001000>; no-map; };"),

@@ -319,6 +319,8 @@ TEST_F(Shell, EnvironmentCommands) {
   env_set("long", std::string(1025, 'x').c_str());
   const Case cases[] = {
       {"setenv v 1 2 3; printenv v none", "v=1 2 3\n## Error: \"none\" not defined\n", 1},
+      {"setenv v 1 2 3 4 5 6 7 8; setenv v $v $v $v; printenv v; env set v $v && printenv v",
+       "v=1 2 3 4 5 6 7 8 1 2 3 4 5 6 7 8 1 2 3 4 5 6 7 8\nv=1 2 3 4 5 6 7 8 1 2 3 4 5 6 7 8 1 2 3 4 5 6 7 8\n"},
       {"setenv '' x", "## Error inserting \"\" variable, errno=22\n", 1},
       {"setenv v=w x", "## Error: illegal character '='in variable name \"v=w\"\n", 1},
       {"setenv v; setenv v && env exists v", "", 1},

@@ -301,6 +301,12 @@ TEST(FlatTree, ReservesMemory) {
   EXPECT_EQ(fdtdec_add_reserved_memory(fdt, "other", &region, nullptr, 0, &again, 0), 0);
   EXPECT_EQ(again, phandle);
   EXPECT_EQ(blob, before) << "the region was there already";
+  for (u64 end : {0x11fffffff, 0x10000ffff}) {
+    region.end = end;
+    EXPECT_EQ(fdtdec_add_reserved_memory(fdt, "fb", &region, nullptr, 0, nullptr, 0), 0);
+    ASSERT_EQ(fdt_get_resource(fdt, fdt_path_offset(fdt, "/reserved-memory/fb@1,0"), "reg", 0, &found), 0);
+    EXPECT_EQ(found.end, 0x11fffffffu) << "a region only grows";
+  }
   std::string long_name(100, 'x');
   region = {0x1000, 0x1fff};
   EXPECT_EQ(fdtdec_add_reserved_memory(fdt, long_name.c_str(), &region, nullptr, 0, nullptr, 0), 0);
