@@ -210,8 +210,7 @@ int cmd_run_simple_subcommand(const cmd_tbl *cmdtp, std::span<const cmd_tbl> tab
 // --- Completion ---
 
 int var_complete(int argc, char *const argv[], char last_char, int maxv, char *cmdv[]) {
-  // Not zero-initialised data: it may be written before relocation, when a device tree may be in that memory.
-  [[gnu::section(".data")]] static char text[kCandidateText] = {};
+  static char text[kCandidateText];
   static char any[] = "";
   if (argc == 1 && is_blank_or_end(last_char)) return env_complete(any, maxv, cmdv, sizeof text, text, false);
   if (argc == 2 && !is_blank_or_end(last_char)) return env_complete(argv[1], maxv, cmdv, sizeof text, text, false);

@@ -59,11 +59,13 @@ class LineEditor {
   int run(int timeout) {
     cli_ch_state decoder;
     cli_ch_init(&decoder);
-    for (;; timeout = 0) {
+    for (;;) {
       int key = cli_ch_process(&decoder, 0);
       if (!key) {
         if (timeout && !wait_for_key(ulong(timeout) * 1000)) return kTimedOut;
-        key = cli_ch_process(&decoder, getchar());
+        int typed = getchar();
+        if (typed) timeout = 0;  // 0 comes from a break on the serial line: nobody is typing
+        key = cli_ch_process(&decoder, typed);
       }
       if (!key) continue;
       if (key == '\n') break;

@@ -52,7 +52,6 @@ Terminal::~Terminal() {
 }
 
 bool Terminal::fill(int timeout_ms) {
-  looks_ = 0;
   if (ended_) return false;
   pollfd input{STDIN_FILENO, POLLIN, 0};
   if (poll(&input, 1, timeout_ms) <= 0) return false;
@@ -76,9 +75,6 @@ bool Terminal::fill(int timeout_ms) {
 bool Terminal::has_byte() {
   if (next_ < input_.size()) return true;
   flush();
-  // A polling firmware asks far more often than input can arrive, and each look costs a system call.
-  constexpr unsigned kLooksPerCall = 64;
-  if (input_.empty() && looks_++ % kLooksPerCall != 0) return false;
   input_.clear();
   next_ = 0;
   return fill(0);

@@ -42,7 +42,6 @@ class Terminal : public SerialPeer {
   const bool interactive_;
   std::string input_;
   size_t next_ = 0;
-  unsigned looks_ = 0;
   std::string output_;
   bool ended_ = false, left_ = false, output_failed_ = false;
 };

@@ -34,10 +34,11 @@ void set_address_variable(const char *property, const char *variable) {
   if (offset) env_set_hex(variable, kTextBase + offset);
 }
 
+// A break on the serial line, such as from a USB adapter that is switched on, arrives as 0. It isn't a key.
 bool key_pressed() {
-  if (!tstc()) return false;
-  getchar();
-  return true;
+  while (tstc())
+    if (getchar()) return true;
+  return false;
 }
 
 bool countdown_aborted(int delay) {

@@ -66,14 +66,17 @@ class Packet {
     if (length < 1 || length > kLongestPacket) return false;
     size_ = length - 1;
     for (int i = 0; i < size_; ++i) {
-      if (!next(data_[i])) return false;
+      if (!next(data_[i]) && !may_be_bare(data_[i])) return false;
     }
     u8 expected = check_character(sum_);
     return next(check) && check == expected && getchar() == kCarriageReturn;
   }
 
  private:
-  // Returns false for control characters, which never occur inside a packet.
+  // C-Kermit's default is to quote only those control characters that could disturb the transfer.
+  static bool may_be_bare(u8 c) { return c && c != kMark && c != kCtrlC && c != kCarriageReturn; }
+
+  // Returns false for control characters, which can only occur in data.
   bool next(u8 &character) {
     character = getchar();
     sum_ += character;
@@ -101,6 +104,8 @@ class Receiver {
       last_ = packet_.sequence();
       expected_ = (last_ + 1) & 0x3f;
       if (packet_.type() == 'D' && is_new && !store()) return 0;
+      // The user has cancelled the file at the sender.
+      if (packet_.type() == 'Z' && packet_.size() && *packet_.data() == 'D') address_ = start_;
       if (packet_.type() == 'S') {  // a new transfer, perhaps after an aborted one
         address_ = start_;
         quoted_ = false;

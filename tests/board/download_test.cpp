@@ -24,7 +24,7 @@ const Protocol kXmodem1k{"Xmodem1k", "loadx", "sx -q -k $1 <$2 >$2 2>/dev/null"}
 const Protocol kYmodem{"Ymodem", "loady", "sb -q $1 <$2 >$2"};
 // Kermit's short checksum can miss two errors in one packet, so packets are kept short.
 const Protocol kKermit{"Kermit", "loadb",
-                       "kermit -Y -q -l $2 -C 'set carrier-watch off, set transfer display none, set prefixing all, "
+                       "kermit -Y -q -l $2 -C 'set carrier-watch off, set transfer display none, "
                        "set file type binary, set send packet-length 250, send '$1', exit'"};
 
 // Random data with runs of the characters that have a meaning in the protocols.

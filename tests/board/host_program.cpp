@@ -75,7 +75,6 @@ bool HostProgram::finished() {
 int HostProgram::exit_status() { return WIFSIGNALED(status_) ? 128 + WTERMSIG(status_) : WEXITSTATUS(status_); }
 
 void HostProgram::fill() {
-  looks_ = 0;
   ssize_t got = read(terminal_, input_.data(), input_.size());
   next_ = 0;
   count_ = got > 0 ? size_t(got) : 0;
@@ -84,8 +83,6 @@ void HostProgram::fill() {
 bool HostProgram::has_byte() {
   if (next_ < count_) return true;
   flush();
-  constexpr unsigned kLooksPerCall = 64;  // each look takes a system call
-  if (count_ == 0 && looks_++ % kLooksPerCall != 0) return false;
   fill();
   return next_ < count_;
 }

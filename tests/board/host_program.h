@@ -39,7 +39,6 @@ class HostProgram : public simboard::SerialPeer {
   std::chrono::steady_clock::time_point deadline_;
   std::array<uint8_t, 4096> input_;
   size_t next_ = 0, count_ = 0;
-  unsigned looks_ = 0;
   std::string output_;
 };
 

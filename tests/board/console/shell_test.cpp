@@ -58,6 +58,14 @@ TEST(Autoboot, KeyStopsTheCountdown) {
   EXPECT_EQ(session.run_command("echo $ver").substr(0, 7), "Q-Tarn ");
 }
 
+TEST(Autoboot, ABreakOnTheSerialLineIsNotAKey) {
+  Session session{{.tree = configured_tree({{"bootdelay", 5}, {"bootcmd", "echo booted"}})}};
+  session.expect("autoboot:  5 \b\b\b 4 ");
+  session.board().console().damage_next_byte(simboard::Usart::kFraming);
+  session.type(std::string_view{"\0", 1});
+  session.expect("\b\b\b 0 \r\nbooted");
+}
+
 TEST(Autoboot, SecureBootNeverReachesThePrompt) {
   for (auto [command, message] : {std::pair{"false", "## Error: \"false\" returned (code 1)"},
                                   std::pair{"echo a; echo b", "## Error: \"echo a; echo b\" not defined"}}) {

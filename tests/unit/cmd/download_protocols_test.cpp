@@ -77,6 +77,12 @@ TEST(Kermit, AFileSentAgainReplacesWhatCameBefore) {
             "Jim");
 }
 
+TEST(Kermit, AFileCancelledAtTheSenderIsDiscarded) {
+  EXPECT_EQ(receive_kermit(kermit_packet(0, 'S', "") + kermit_packet(1, 'D', "half a fi") + kermit_packet(2, 'Z', "D") +
+                           kermit_packet(3, 'B', "")),
+            "");
+}
+
 std::string xmodem_block(int number, std::string data) {
   data.resize(128, '\x1a');
   u16 crc = crc16_ccitt(0, data.data(), data.size());

@@ -149,10 +149,13 @@ TEST_F(LineEditor, LongLinesCtrlCAndTimeouts) {
   console_input = "\x7f\x7f\x7f\x7f\x7fsong\r";
   EXPECT_EQ(cli_readline_into_buffer(nullptr, buffer, 0), 8);
   EXPECT_STREQ(buffer, "old song");
-  console_input.clear();
-  u64 start = clock_us;
-  EXPECT_EQ(cli_readline_into_buffer("", buffer, 3), -2);
-  EXPECT_NEAR(double(clock_us - start), 3e6, 1e4);
+  on_idle_console = [] { console_input = "\r"; };  // or a reader without a timeout would wait for ever
+  for (const std::string &input : {std::string{}, std::string(2, '\0')}) {  // nothing, and a break on the line
+    console_input = input;
+    u64 start = clock_us;
+    EXPECT_EQ(cli_readline_into_buffer("", buffer, 3), -2);
+    EXPECT_NEAR(double(clock_us - start), 3e6, 1e4);
+  }
 }
 
 TEST_F(LineEditor, ReaderBeforeRelocation) {
