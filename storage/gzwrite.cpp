@@ -78,7 +78,7 @@ int GzipWriter::run(const u8 *data, u64 length, size_t buffer_size, const GzipTr
     return -1;
   }
   HeapPtr<u8> buffer = dma_buffer(buffer_size);
-  if (!buffer) return -1;
+  if (!buffer) return puts("Out of memory\n"), -1;
 
   bool whole = write_all(stream, buffer.get(), buffer_size) && total_ == expected_ && crc_ == trailer.crc;
   if (!whole)

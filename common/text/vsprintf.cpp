@@ -344,8 +344,7 @@ int printf_unchecked(const char *format, ...) {
 }
 
 char *simple_itoa(u64 value) {
-  // Initialised, because the first callers run before zero-initialised variables may be written.
-  static char text[22] = "0";
+  static char text[22];
   snprintf(text, sizeof text, "%llu", value);
   return text;
 }

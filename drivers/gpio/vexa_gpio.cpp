@@ -73,8 +73,8 @@ int direction_input(udevice *dev, uint line) {
 
 int direction_output(udevice *dev, uint line, int value) {
   if (!is_mapped(dev, line)) return -ENXIO;
+  drive(registers(dev), line, value);  // first, so that the line never has the wrong level
   registers(dev).set(moder.of(line), VEXA_GPIO_MODE_OUT);
-  drive(registers(dev), line, value);
   return 0;
 }
 
@@ -103,8 +103,8 @@ int set_flags(udevice *dev, uint line, ulong flags) {
   Mmio regs = registers(dev);
   if (flags & GDF_OUT) {
     regs.set(otyper.of(line), flags & GDF_OPEN_DRAIN ? VEXA_GPIO_OTYPE_OD : VEXA_GPIO_OTYPE_PP);
-    regs.set(moder.of(line), VEXA_GPIO_MODE_OUT);
     drive(regs, line, flags & GDF_OUT_ACTIVE);
+    regs.set(moder.of(line), VEXA_GPIO_MODE_OUT);
   } else if (flags & GDF_IN) {
     regs.set(moder.of(line), VEXA_GPIO_MODE_IN);
   }

@@ -162,6 +162,8 @@ int vexa_rtc_probe(udevice *dev) {
   }
   if (!regs.get(Calendar::inits))
     if (int error = start_calendar(dev)) return error;
+  // After a reset of the board, the time can't be read before two ticks of the clock.
+  (void)wait_until([&] { return regs.get(Calendar::rsf); }, kTimeoutUs);
   disable_clock.dismiss();
   free_clock.dismiss();
   return 0;

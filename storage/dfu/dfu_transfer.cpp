@@ -14,7 +14,7 @@
 namespace tarn {
 namespace {
 
-constexpr ulong kUsualBufferSize = 8 * MiB, kBufferUnit = 4096;  // a multiple of every medium's block size
+constexpr ulong kUsualBufferSize = 8 * MiB, kBufferUnit = 16384;  // a multiple of every medium's block size
 
 const dfu_service *current_service;
 

@@ -21,6 +21,8 @@ constexpr uint32_t kTwelveHours = 1 << 6;
 // Requests take effect after two ticks of the 32 kHz clock.
 constexpr Nanoseconds kTwoTicks = 2 * kSecond / Rtc::kKernelClock + 1;
 
+constexpr Nanoseconds kNever = ~Nanoseconds(0);
+
 uint32_t bcd(unsigned value) { return (value / 10) << 4 | value % 10; }
 unsigned from_bcd(uint32_t value, uint32_t tens) { return (value >> 4 & tens) * 10 + (value & 0xf); }
 
@@ -80,6 +82,8 @@ uint32_t Rtc::status() const {
 
 uint32_t Rtc::read(uint32_t offset, unsigned) {
   advance();
+  // The firmware has just switched on the bus clock.
+  if (state.synchronised_from == kNever) state.synchronised_from = clock_.now() + kTwoTicks;
   if ((offset == kTime || offset == kDate) && !(status() & kSynchronised))
     violation("the calendar is read before its registers are synchronised", offset);
   switch (offset) {
@@ -161,6 +165,7 @@ void Rtc::reset(Reset kind) {
   }
   state.keys_seen = 0;
   state.date_frozen = false;
+  state.synchronised_from = kNever;  // the copy of the calendar that can be read is lost
 }
 
 }  // namespace tarn::simboard

@@ -305,6 +305,24 @@ TEST(ProgrammingFuses, BurnsFusesOnlyAfterACompleteTransfer) {
   }
 }
 
+// Otherwise, a board could be closed without the key that its firmware needs.
+TEST(ProgrammingFuses, ReportsChangesOfLockedWords) {
+  constexpr uint32_t kWord = 300;
+  for (bool secure_os : {true, false}) {
+    SCOPED_TRACE(secure_os);
+    BoardOptions options = started_by_host();
+    if (!secure_os) options.tree = changed_board_tree({"-r /firmware/optee"});
+    Session session{options, [](Board &board) { board.bsec.lock(kWord); }};
+    Flasher host{session};
+    EXPECT_EQ(host.answer(10 * kSecond), kNack);
+    ASSERT_TRUE(host.connect());
+    const std::string image(256, '\xff');
+    for (uint32_t number = 0; number < 13; number++) host.packet(0xf2000000 | number, Flasher::framed(image));
+    EXPECT_EQ(host.start(0xf2), kAbort);
+    EXPECT_TRUE(host.phase().message.starts_with("OTP write issue"));
+  }
+}
+
 TEST(ProgrammingFuses, FailsOnAClosedDevice) {
   constexpr uint32_t kLifeCycle = 18, kOther = 300;
   for (bool writes : {false, true}) {

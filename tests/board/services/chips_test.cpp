@@ -91,6 +91,9 @@ TEST(ClockTest, TheWeekdayChangesAtMidnight) {
   EXPECT_EQ(session.run_ok("date 122723592026.58").substr(0, 25), "Date: 2026-12-27 (Sunday)");
   session.run_ok("sleep 4");
   EXPECT_EQ(session.run_ok("date").substr(0, 25), "Date: 2026-12-28 (Monday)");
+  session.restart();
+  session.boot_to_prompt();
+  EXPECT_EQ(session.run_ok("date").substr(0, 25), "Date: 2026-12-28 (Monday)");
 }
 
 TEST(LedsAndButtonsTest, UseTheirGpioLines) {

@@ -27,6 +27,15 @@ TEST(DfuFlash, WornBlocksAfterAUbiImageAreAnErrorOnNor) {
   }
 }
 
+TEST(DfuFlash, AnImageWithAMissingPieceIsAnError) {
+  EmptyEnvironment environment;
+  FakeFlash flash{"nor7", {.type = MTD_NORFLASH, .block = 64 * 1024, .page = 2048, .blocks = 8}};
+  flash.worn_blocks = {1};
+  env_set("dfu_alt_info", "image raw 0 80000");
+  const std::vector<u8> image(3 * 64 * 1024, 0x55);
+  EXPECT_EQ(dfu_write_by_name("image", image.data(), uint(image.size()), "mtd", "nor7"), -EIO);
+}
+
 TEST(DfuFlash, RawAreasEndAtTheEndOfTheChip) {
   EmptyEnvironment environment;
   FakeFlash flash{"nand7", {.block = 64 * 1024, .page = 2048, .blocks = 8}};

@@ -115,7 +115,7 @@ TEST(StorageAreas, AnImageForUbiLeavesErasedPagesAlone) {
   expect_kept(area, image, block);
   EXPECT_EQ(flash.operations, 8 + 1 + 2)
       << "8 blocks erased, the only non-empty page written; before that, the last block erased and marked incomplete";
-  EXPECT_EQ(Bytes(&flash.data[2 * block], &flash.data[8 * block]), Bytes(6 * block, 0xff));
+  EXPECT_EQ(Bytes(flash.data.begin() + 2 * block, flash.data.end()), Bytes(6 * block, 0xff));
 }
 
 }  // namespace

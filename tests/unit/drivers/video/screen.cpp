@@ -43,6 +43,7 @@ DRIVER(test_display) = {
     .name = "test_display", .id = UCLASS_VIDEO, .of_match = panel_ids, .bind = bind_panel, .probe = light_panel};
 
 void DisplayTest::light(int width, int height, video_log2_bpp depth, video_format format) {
+  TearDown();  // checks around the previous display's picture
   panel = {width, height, depth, format};
   start("screen { compatible = \"test,display\"; };");
   ASSERT_EQ(uclass_get_device(UCLASS_VIDEO, 0, &display), 0);
