@@ -1,5 +1,5 @@
-// Calls into code that was built separately and may change x18, which holds the address of the global data. Such code
-// must not call back into functions that need the global data.
+// Calls into code that was built separately and may change x18, which holds the address of the global data. Code that
+// changes it must not call back into functions that need the global data.
 #pragma once
 
 #include "arch/arm/cpu/armv8/cpu.h"

@@ -40,13 +40,13 @@ struct arch_global_data {
   ulong lastinc;
   unsigned long long timer_reset_value;
   ulong tlb_addr, tlb_size;
-  ulong tlb_fillptr;  // next free byte while the tables are built; 0 forces a rebuild
+  ulong tlb_fillptr;  // where the next table is created; 0 forces a rebuild of all
   ulong tlb_emerg;    // the second set of tables, used while the first is changed
   uint first_block_level;
   bool has_hafdbs;
 };
 
-// The start-up stack begins directly below this record, so the record's size must keep the stack aligned.
+// The early heap begins directly after this record, so the record's size must keep it aligned.
 struct alignas(16) global_data {
   bd_info *bd;
   ulong flags;

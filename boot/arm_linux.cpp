@@ -57,7 +57,7 @@ void boot_jump_linux(bootm_headers *images, int flag) {
   board_quiesce_devices();
   printf("\nStarting kernel ...%s\n\n", fake ? "(fake run for tracing)" : "");
 
-  // Devices that others depend on are removed last. Nothing can be printed from here on.
+  // Devices that others depend on are removed last.
   dm_remove_devices_flags(DM_REMOVE_ACTIVE_ALL | DM_REMOVE_NON_VITAL);
   dm_remove_devices_flags(DM_REMOVE_ACTIVE_ALL);
   cleanup_before_linux();

@@ -243,8 +243,8 @@ int find_other(int flag, int argc, char *const argv[], bootm_headers *boot) {
   return find_companions(boot, flag, argc, argv);
 }
 
-// The ramdisk must not overwrite the device tree, nor move into memory that the tree reserves: Linux accepts a ramdisk
-// there only if the reservation is for the ramdisk itself.
+// The ramdisk must not overwrite the device tree, nor move into memory that the tree reserves, unless that reservation
+// is for the ramdisk itself.
 int relocate_ramdisk(bootm_headers *boot) {
   {
     // Not on boards that start only signed systems: the ramdisk's address isn't signed, so an attacker could make it

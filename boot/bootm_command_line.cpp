@@ -10,7 +10,7 @@
 namespace tarn {
 namespace {
 
-// The kernel's console is silenced when the loader's is, or when the user asks for it.
+// "silent_linux" decides. If it isn't set, the kernel's console is silenced when the loader's is.
 bool wants_silent_console() {
   int choice = env_get_yesno("silent_linux");
   return choice == -1 ? gd->flags & GD_FLG_SILENT : choice == 1;

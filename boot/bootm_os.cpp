@@ -29,8 +29,8 @@ void copy_args(char *dest, int argc, char *const argv[], char delim) {
   *dest = 0;
 }
 
-// The command's arguments after the image's address, which "bootm go" doesn't have, or the variable "bootargs" if there
-// are no arguments.
+// The command's arguments, or the variable "bootargs" if there are none. The image's address, which "bootm go" doesn't
+// have, isn't counted.
 HeapPtr<char> command_line(const bootm_headers *images, int argc, char *const argv[], char delim) {
   if (argc && hextoul(argv[0], nullptr) == ulong(images->legacy_hdr_os)) argc--, argv++;
   const char *arguments = env_get("bootargs");

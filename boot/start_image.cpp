@@ -86,7 +86,7 @@ int start_arm64_kernel(const ImageRequest &request) {
   const int comp = image_decomp_type(reinterpret_cast<u8 *>(os.start), 2);
   if (comp > 0 ? unpack_kernel(comp) : check_loaded_kernel(os.start)) return 1;
 
-  // A compressed kernel goes back to where it was loaded, if that is RAM.
+  // A decompressed kernel goes to where the compressed one was, if that is RAM.
   const ulong image = mapped_flash_at(os.start) ? os.image_start : os.start;
   ulong place = image, size;
   if (booti_setup(os.image_start, &place, &size, mapped_flash_at(image))) return 1;

@@ -15,7 +15,7 @@ list(PREPEND CMAKE_CXX_COMPILER_LAUNCHER env TZ=UTC)  # for __TIME__ in the bann
 add_executable(q-tarn ${sources})
 set_target_properties(q-tarn PROPERTIES
   CXX_STANDARD 23 CXX_EXTENSIONS ON OUTPUT_NAME q-tarn.elf RUNTIME_OUTPUT_DIRECTORY ${QTARN_OUTPUT})
-# Padding in front of functions and loops is left out to keep the image below its limit of 2 MiB.
+# Padding in front of functions and loops is left out to keep the image small.
 target_compile_options(q-tarn PRIVATE
   -O2 -g -fpie -mstrict-align -ffixed-x18 -mno-outline-atomics -march=armv8-a+crc -fno-stack-protector
   -fno-align-functions -fno-align-loops -ffunction-sections -fdata-sections -fvisibility=hidden

@@ -1,6 +1,6 @@
 // libfdt rejects trees that are not aligned to 8 bytes. Trees inside other images can be at any address, and apart from
 // two checks, libfdt can handle them. The linker redirects calls of these checks to the functions here, which check an
-// aligned copy of the header. It also redirects functions whose own calls of the checks can't be redirected.
+// aligned copy of the header. It also redirects fdt_move, whose own call of a check can't be redirected.
 #include <cstring>
 
 #include <libfdt.h>

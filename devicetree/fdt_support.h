@@ -10,7 +10,7 @@
 
 namespace tarn {
 
-// The fix-ups. Results are 0 or a negative libfdt code, unless said otherwise.
+// The fix-ups. Most return 0 or a negative libfdt code; fdt_pack_reg() returns a size, ft_verify_fdt() 1 on success.
 [[nodiscard]] int fdt_root(void *fdt);
 [[nodiscard]] int fdt_chosen(void *fdt);
 const char *board_fdt_chosen_bootargs();

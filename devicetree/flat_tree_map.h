@@ -1,5 +1,5 @@
-// An index of a flat device tree. Without it, each lookup of a parent, a phandle or a property has to walk through the
-// tree from its start, and binding the devices of a large tree takes thousands of lookups.
+// An index of a flat device tree. Without it, each lookup of a parent or a phandle has to walk through the tree from
+// its start, and binding the devices of a large tree takes thousands of lookups.
 #pragma once
 
 #include "lib/types.h"

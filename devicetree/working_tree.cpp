@@ -1,4 +1,4 @@
-// The device tree that the "fdt" command works on. When a system is being started, this becomes the system's tree.
+// The device tree that the "fdt" command works on. Starting a system sets it to the tree of that system.
 #include "common/text/format.h"
 #include "devicetree/fdt_support.h"
 #include "env/env.h"

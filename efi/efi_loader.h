@@ -1,4 +1,4 @@
-// The UEFI functions that start-up, the boot commands and the crash dump use.
+// The UEFI functions that start-up, "bootm" and the crash dump use.
 //
 // Lower layers don't call UEFI, but announce events. The listeners are in efi/listeners.cpp and other files of this
 // layer. EVT_DM_POST_PROBE reports new disks, EVT_DM_PRE_REMOVE those that are removed.

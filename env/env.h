@@ -30,7 +30,7 @@ int eth_env_set_enetaddr(const char *name, const u8 *enetaddr);
 
 void print_variable(const char *name, const char *value);  // as a line "name=value", however long
 
-int env_get_id();  // grows with every change
+int env_get_id();  // grows when a variable is set or deleted, but not with imports
 int env_complete(char *var, int maxv, char *cmdv[], int bufsz, char *buf, bool dollar_comp);
 
 // Changes a variable with HF_ flags; a null value deletes it. Returns 0, or 1 on failure.

@@ -254,7 +254,7 @@ void hdestroy_r(hsearch_data *htab) {
 
 int hsearch_r(env_entry item, env_action action, env_entry **retval, hsearch_data *htab, int flag) {
   *retval = nullptr;
-  // An empty name could be stored but never be read back.
+  // A stored environment with an empty name couldn't be imported again.
   if (action == ENV_ENTER && !*item.key) return fail(EINVAL);
   if (!has_slots(htab)) return fail(action == ENV_ENTER ? ENOMEM : ESRCH);
 

@@ -25,7 +25,7 @@ enum env_operation_flags : int {
   HF_MATCH_METHOD = HF_MATCH_IDENT | HF_MATCH_SUBSTR | HF_MATCH_REGEX,
   HF_PROGRAMMATIC = 0x200,  // from code (env_set)
   HF_DEFAULT = 0x400,       // from the default environment
-  HF_EXTERNAL = 0x800,      // from a stored environment
+  HF_EXTERNAL = 0x800,      // from a stored environment or "env import -d"
 };
 
 using env_callback_t = int (*)(const char *name, const char *value, env_op op, int flags);

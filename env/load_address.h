@@ -1,10 +1,10 @@
-// The default address for loading files.
+// The default address for loading files, and for commands that use them.
 #pragma once
 
 #include "lib/types.h"
 
 namespace tarn {
 
-extern ulong image_load_addr;  // kept equal to the variable "loadaddr"
+extern ulong image_load_addr;  // from "loadaddr"; commands such as "tftpboot" and "loadb" change it, too
 
 }  // namespace tarn

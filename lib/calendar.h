@@ -14,12 +14,11 @@ struct rtc_time {
   int tm_isdst;
 };
 
-// Sets tm_wday. Returns -1 for years before 1753.
+// Sets tm_wday. Returns -1 if the month is invalid or the year is before 1753.
 int rtc_calc_weekday(rtc_time *time);
 s64 rtc_mktime(const rtc_time *time);
 void rtc_to_tm(u64 seconds, rtc_time *time);
-// `month` counts from 0.
-int rtc_month_days(uint month, uint year);
+int rtc_month_days(uint month, uint year);  // `month` counts from 0
 u64 mktime64(uint year, uint month, uint day, uint hour, uint minute, uint second);
 
 }  // namespace tarn

@@ -1,4 +1,4 @@
-// The only source file whose object differs in every build, because it contains the build time.
+// The only source file whose object contains the build time.
 #include "lib/version.h"
 
 namespace tarn {

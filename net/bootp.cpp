@@ -143,7 +143,7 @@ void start() {
 
 }  // namespace
 
-// BOOTP is handled as DHCP, which all current servers support.
+// BOOTP is handled as DHCP.
 NET_PROTOCOL(bootp) = {
     .id = BOOTP,
     .needs_address = false,

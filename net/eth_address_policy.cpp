@@ -1,6 +1,6 @@
 // Chooses the MAC address of a device. An address in the environment has priority. Otherwise, the address from the
-// device tree or from the device itself, or a random one, is stored in the environment, so that the device gets the
-// same one next time.
+// device tree or from the device itself, or a random one, is set in the environment, so that the device gets the same
+// one when it is probed again. A reset loses it unless the environment is saved.
 #include <cstring>
 
 #include "arch/arm/cpu/armv8/cpu.h"

@@ -46,7 +46,7 @@ struct NetRequest {
 
 // Runs one protocol. Returns the number of bytes received or a negative error: -EINTR after Ctrl-C, -ENODEV if a device
 // or a setting is missing, -ENOENT if the server rejects the request for a file, -ENONET if the protocol fails
-// otherwise. Calls can be nested: the outer protocol pauses, and continues afterwards.
+// otherwise, or the error of eth_init(). Calls can be nested: the outer protocol pauses, and continues afterwards.
 [[nodiscard]] int net_loop(const NetRequest &request);
 [[nodiscard]] inline int net_loop(proto_t protocol) { return net_loop(NetRequest{protocol}); }
 void net_init();

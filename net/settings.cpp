@@ -32,7 +32,7 @@ int net_parse_bootfile(in_addr *ipaddr, char *filename, int max_len) {
   if (!*net_boot_file_name) return 0;
   const char *name = net_boot_file_name;
   if (const char *colon = strchr(name, ':')) {
-    // Only the part before the colon, so that "10.0.0.1x:file" is not taken for an address.
+    // The whole part before the colon must be an address, unlike in "10.0.0.1x:file".
     char server[kIpTextSize] = {};
     size_t length = size_t(colon - name);
     if (length < sizeof server) memcpy(server, name, length);

@@ -59,7 +59,7 @@ void cli_ch_init(cli_ch_state *cch);
 // Returns the key to act on, or 0. Pass 0 to collect pending characters, -ETIMEDOUT when no character came in time.
 int cli_ch_process(cli_ch_state *cch, int ichar);
 
-// Replaces $(name) and ${name} by environment variables; -ENOSPC when the result was cut.
+// Replaces $(name) and ${name} by environment variables; -ENOSPC if the result was cut, or `input` ends in a backslash.
 [[nodiscard]] int cli_simple_process_macros(const char *input, char *output, int max_size);
 
 }  // namespace tarn

@@ -1,4 +1,4 @@
-// Variable references in texts that do not go through the shell, such as the labels of a boot menu.
+// Variable references in texts that do not go through the shell: the kernel command lines of a boot menu.
 #include <cstring>
 
 #include "env/env.h"

@@ -88,7 +88,7 @@ void append_reference(Text &out, std::string_view reference, bool literal) {
         if (kind == '=') {
           name.append('=');
           name.append(word);
-          (void)set_local_var(name.c_str(), 0);  // reports errors itself
+          (void)set_local_var(name.c_str(), 0);  // reports a read-only variable itself
         }
       }
     } else if (kind == '+') {
@@ -254,7 +254,7 @@ int run_for(const Clause *clause) {
     assignment.append('=');
     assignment.append(rest.substr(0, length));
     rest.remove_prefix(length);
-    (void)set_local_var(assignment.c_str(), 0);  // reports errors itself
+    (void)set_local_var(assignment.c_str(), 0);  // reports a read-only variable itself
     status = run_list(clause->next->next->commands, 0);
     if (exit_requested) return status;
   }

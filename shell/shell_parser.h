@@ -107,8 +107,8 @@ class ShellParser {
   Text word_;
   bool word_quoted_ = false;  // contained quotes: exists even when empty
   bool in_quotes_ = false;    // inside double quotes
-  // A double-quoted part of the word contained an unpaired single quote. Then all later single quotes in it are
-  // ordinary characters, too, as in "a '"$b"'; c 'd'".
+  // A double-quoted part of the word contained an unpaired single quote. Then all single quotes in later double-quoted
+  // parts of the word are ordinary characters, too, as in "a '"$b"'; c 'd'".
   bool has_apostrophe_ = false;
   bool operators_;  // ; & | $ are special
   bool keywords_;

@@ -80,8 +80,8 @@ class Clock {
   }
 
   // Makes waiting take real time while a live partner (a person at the terminal, a program at a pipe) may send input.
-  // `partner` is given the time by which the board is ahead of the wall clock, and sleeps that long or until there is
-  // input. It returns false if the partner is gone.
+  // `partner` is given the time to wait, and sleeps that long or until there is input. It returns false if the partner
+  // is gone.
   void set_partner(std::function<bool(Nanoseconds ahead)> partner) {
     partner_ = std::move(partner);
     wall_start_ = std::chrono::steady_clock::now() - std::chrono::nanoseconds(state.instructions + state.skipped);

@@ -37,7 +37,7 @@ class Memory {
   std::shared_ptr<Saved> save();
   void restore(std::shared_ptr<Saved> saved, const Changed &changed);
 
-  // Runs of pages that were ever written; everything else reads as zero.
+  // Runs of pages that may hold data; everything else reads as zero.
   void for_each_used(const std::function<void(uint64_t address, std::span<const std::byte>)> &visit);
 
  private:

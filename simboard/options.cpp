@@ -142,8 +142,8 @@ void add_load(BoardOptions &board, std::string_view text) {
   board.loads.emplace_back(parse_number(text.substr(at + 1), "address"), read_file(text.substr(0, at)));
 }
 
-// The options whose value is just a file name. If the file is the contents of a flash chip, `chip` adds it to the
-// board.
+// The options whose value is just a file name. If the file is the contents of a flash chip, `chip` is the setting that
+// adds this chip to the board.
 constexpr struct FileOption {
   std::string_view name;
   std::optional<std::filesystem::path> Options::*file;

@@ -14,8 +14,8 @@
 namespace tarn::simboard {
 
 enum class Reset {
-  kPowerOn,  // everything is lost
-  kSystem,   // the backup domain and fuses keep their contents
+  kPowerOn,  // everything is lost but fuses and storage media
+  kSystem,   // the backup domain keeps its contents, too
 };
 
 struct MemoryRange {

@@ -1,5 +1,5 @@
-// Selects the console's devices. The variables "stdin", "stdout", "stderr" and "silent" determine them, at start-up and
-// whenever they change.
+// Selects the console's devices by the variables "stdin", "stdout" and "stderr", and silences it if "silent" is set: at
+// start-up, and when a user changes them.
 #include <cstdarg>
 #include <cstring>
 

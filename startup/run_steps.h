@@ -18,7 +18,7 @@ void run_steps(std::span<const init_fnc_t> steps);
 [[nodiscard]] int console_init_f();
 [[nodiscard]] int console_init_r();
 
-// Runs after the last step: preboot script, countdown, boot command, then the interactive shell, which never ends.
+// Called by the last step: preboot script, countdown, boot command, then the interactive shell, which never ends.
 [[noreturn]] void main_loop();
 
 }  // namespace tarn

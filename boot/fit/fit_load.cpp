@@ -364,7 +364,7 @@ int boot_get_fdt_fit(bootm_headers *images, ulong addr, const char **fit_unamep,
   Loaded image;
   if (int ret = load_image(request, uname, config_name, image); ret < 0) return ret;
 
-  // A tree chosen by its own name belongs to no configuration.
+  // A tree chosen by its own name may come without a configuration, and so without overlays.
   int config = config_name ? fit_conf_get_node(request.fit, config_name) : -FDT_ERR_NOTFOUND;
   if (fdt_stringlist_count(request.fit, config, "fdt") > 1 || further) {
     if (image.data >= addr && image.data < fit_get_end(request.fit)) {

@@ -102,7 +102,7 @@ void fit_image_print(const void *fit, int noffset, const char *p) {
     printf("%s  Created:      ", p);
     genimg_print_time(timestamp);
   }
-  // Missing properties are printed as unknown.
+  // Missing properties are printed as unknown or uncompressed.
   u8 type, comp = IH_COMP_NONE, arch, os;
   (void)fit_image_get_type(fit, noffset, &type);
   (void)fit_image_get_comp(fit, noffset, &comp);

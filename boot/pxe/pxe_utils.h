@@ -27,7 +27,7 @@ struct pxe_context {
   pxe_getfile_func *getfile;
   void *userdata;
   bool allow_abs_path;  // absolute paths are used as they are, without `bootdir`
-  char *bootdir;        // the configuration file's folder; empty or ending in "/"
+  char *bootdir;        // the folder of `bootfile`; empty or ending in "/"
   ulong pxe_file_size;  // of the last file that came over the network
   bool use_ipv6;
   LoadedFiles loaded;

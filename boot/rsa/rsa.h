@@ -18,7 +18,7 @@ namespace tarn {
 [[nodiscard]] int padding_pkcs_15_verify(image_sign_info *info, const u8 *msg, int msg_len, const u8 *hash,
                                          int hash_len);
 
-// Prepares a key that comes in its standard encoding. The caller frees it with rsa_free_key_prop().
+// Prepares a DER-encoded key. The caller frees it with rsa_free_key_prop().
 [[nodiscard]] int rsa_gen_key_prop(const void *key, u32 keylen, key_prop **propp);
 void rsa_free_key_prop(key_prop *prop);
 

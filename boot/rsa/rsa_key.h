@@ -1,4 +1,4 @@
-// RSA public keys in their standard encoding.
+// RSA public keys in DER encoding (PKCS #1).
 #pragma once
 
 #include "lib/types.h"

@@ -1,4 +1,4 @@
-// Prepares an RSA public key that comes in its standard encoding. Such keys come from files and are untrusted.
+// Prepares a DER-encoded RSA public key. Such keys come from files and are untrusted.
 #include <cstring>
 
 #include "boot/rsa/rsa.h"

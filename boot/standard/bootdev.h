@@ -1,6 +1,6 @@
 // Boot devices: each represents a medium that may hold a system, such as a card or a network interface. One is bound
 // when the medium's driver sends EVT_MEDIUM_BOUND, as a sibling of the block device or a child of the port; hunters
-// start hardware that is only searched when nothing else boots.
+// start hardware when the scan gets to it.
 #pragma once
 
 #include "drivers/core/uclass.h"
@@ -46,7 +46,7 @@ struct bootdev_hunter {
 LINKER_LIST(bootdev_hunter, bootdev_hunter)
 #define BOOTDEV_HUNTER(entry) LINKER_LIST_ENTRY(::tarn::bootdev_hunter, bootdev_hunter, entry)
 
-// For the drivers of media. The last two bind nothing when there is a boot device already.
+// Bind a boot device. The last two do nothing if the medium has one already.
 [[nodiscard]] int bootdev_bind(udevice *parent, const char *drv_name, const char *name, udevice **devp);
 [[nodiscard]] int bootdev_setup_for_dev(udevice *parent, const char *drv_name);
 [[nodiscard]] int bootdev_setup_for_sibling_blk(udevice *blk, const char *drv_name);

@@ -35,7 +35,7 @@ struct bootmeth_ops {
 [[nodiscard]] std::expected<fs::Volume, int> bootmeth_open_volume(const bootflow *bflow);
 [[nodiscard]] int bootmeth_try_file(bootflow *bflow, fs::Volume &volume, const char *prefix, const char *fname);
 [[nodiscard]] int bootmeth_alloc_file(bootflow *bflow, fs::Volume &volume, uint size_limit, uint align);
-// `sizep` passes in the available space and returns the size of the file. Memory that is in use is not overwritten.
+// `sizep` passes in the available space and returns the size of the file. The running loader is not overwritten.
 [[nodiscard]] int read_boot_file(fs::Volume &volume, const char *file_path, ulong addr, ulong *sizep);
 [[nodiscard]] int bootmeth_common_read_file(udevice *dev, bootflow *bflow, const char *file_path, ulong addr,
                                             ulong *sizep);

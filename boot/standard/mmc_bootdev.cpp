@@ -1,4 +1,4 @@
-// Cards as devices to start an operating system from.
+// The boot device of each SD card or eMMC.
 #include "boot/standard/bootdev.h"
 #include "drivers/core/device.h"
 

@@ -1,5 +1,5 @@
 // What verified boot writes into the device tree of the operating system: the installed firmware, for an update agent,
-// and the answers to the requests of the kernel's image.
+// and the answers to the requests of the kernel's image. Not done with a live tree, so never on this board.
 #include <cstring>
 #include <iterator>
 

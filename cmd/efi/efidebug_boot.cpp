@@ -1,4 +1,4 @@
-// "efidebug boot": lists boot options and changes their order.
+// "efidebug boot": lists, removes and orders boot options.
 #include <optional>
 
 #include "cmd/efi/efidebug.h"

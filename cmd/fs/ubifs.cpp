@@ -41,7 +41,7 @@ int ubifs_load(const char *filename, ulong addr, size_t size) {
   if (!check_target(addr, size)) return -ENOSPC;
   auto done = volume.read(filename, bytes_at(reinterpret_cast<void *>(addr), size), 0);
   if (!done) return done.error();
-  if (*done == *file_size) note_loaded_file(addr, *done);  // a part's size may be just a limit chosen by the user
+  if (*done == *file_size) note_loaded_file(addr, *done);  // a smaller size may be just the user's limit
   env_set_hex("filesize", *done);
   printf("Done\n");
   return 0;

@@ -51,7 +51,7 @@ bool read_line(char (&line)[kLongestLine + 1], bool echo) {
     if (c == '\r' || c == '\n') break;
     if (c == '\0' || c == kCtrlC) return false;
     line[length++] = c;
-    // If a standalone program has replaced getc() in its table of functions, check for Ctrl-C separately.
+    // If a standalone program has replaced getc() in gd->jt, check for Ctrl-C separately.
     if (gd->jt->getc != getchar && ctrlc()) return false;
   }
   line[length] = '\0';

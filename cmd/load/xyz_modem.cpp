@@ -141,8 +141,8 @@ void finish_ymodem() {
   putc(ACK);
 }
 
-// Holds back SUB characters at the end of a block: in the last block, they are padding. If another block follows, they
-// are data.
+// Holds back three or more SUB characters at the end of a block: in the last block, they are padding. If another block
+// follows, they are data.
 void hold_padding_back() {
   int data = xyz.len;
   while (data && xyz.pkt[data - 1] == SUB) --data;

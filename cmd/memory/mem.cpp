@@ -21,7 +21,7 @@ namespace tarn {
 
 namespace {
 
-ulong base_address;  // added to the addresses that the user types
+ulong base_address;  // md, mm, nm, mw, cp and cmp add it to their addresses
 
 struct {
   ulong address, size, length;  // a size of 0: nothing displayed yet

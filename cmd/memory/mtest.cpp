@@ -20,7 +20,7 @@ struct Pattern {
   ulong value, step;
 };
 
-// Every second pass starts from the inverse and counts down, so that each bit is tested with both values.
+// Every second pass starts from the inverse and counts down, so that nearly every bit is tested with both values.
 Pattern pattern_of(ulong pattern, ulong iteration) {
   if (!(iteration & 1)) return {pattern, 1};
   return {long(pattern) >= 0 ? ~pattern : -pattern, -1ul};

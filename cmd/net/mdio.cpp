@@ -39,7 +39,7 @@ struct Access {
     return phy ? phy_write_mmd(phy, devad, reg, data) : bus->write(bus, address, devad, reg, data);
   }
 
-  // Calls `act` for every register of a PHY, up to the first failure.
+  // Calls `act` for each requested register, up to the first failure.
   template <class Act>
   int for_each_register(Act act) const {
     const int first = request.has_devices ? int(request.devices.first) : MDIO_DEVAD_NONE;
@@ -104,7 +104,7 @@ bool parse_phy(int count, char *const words[], mii_dev **bus, Request *request) 
   return true;
 }
 
-// For "rx" and "wx": finds the PHY of an Ethernet device, whose driver must have functions for extended registers.
+// For "rx" and "wx": finds an Ethernet device's PHY, whose driver must have functions for extended registers.
 bool select_extended(const char *ethname, mii_dev **bus, Request *request) {
   phy_device *phy = ethname ? mdio_phydev_for_ethname(ethname) : nullptr;
   if (!phy) return false;

@@ -108,7 +108,7 @@ int do_env_import(const cmd_tbl *, int, int argc, char *const argv[]) {
   }
 
   int names = std::max(argc - 2, 0);
-  // If the import replaces everything, it may create read-only variables, like loading the environment at start-up.
+  // With "-d", the import may create read-only variables, like loading the environment at start-up.
   if (!himport_r(&env_htab, data, size, separator_of(format), delete_first ? HF_EXTERNAL : HF_NOCLEAR,
                  crlf_is_lf && format == EnvFormat::text, names, argv + 2)) {
     log_err(LOGC_NONE, "## Error: Environment import failed: errno = %d\n", env_errno);

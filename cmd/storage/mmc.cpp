@@ -14,7 +14,7 @@
 namespace tarn {
 namespace {
 
-int curr_device = -1, curr_hwpart = 0;  // selected by "mmc dev", independent of what other code accesses
+int curr_device = -1, curr_hwpart = 0;  // selected by "mmc dev" or "mmc partconf", whatever other code accesses
 
 int result(bool success) { return success ? CMD_RET_SUCCESS : CMD_RET_FAILURE; }
 const char *ok_or_error(bool ok) { return ok ? "OK" : "ERROR"; }

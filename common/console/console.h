@@ -21,12 +21,12 @@ enum stdio_file : int { stdin_file, stdout_file, stderr_file, MAX_FILES };
 // These are also the names of the environment variables that list the devices of each file.
 inline constexpr const char *stdio_names[MAX_FILES] = {"stdin", "stdout", "stderr"};
 
-// All operations are optional, except `getc` of an input device.
+// Operations are optional, except `tstc` and `getc` of an input device.
 struct stdio_dev {
   int flags;
   int ext;
   char name[32];
-  int (*start)(stdio_dev *dev);  // before a file uses it, unless another file already does
+  int (*start)(stdio_dev *dev);  // whenever a file gets a set with it, unless another file uses it
   void (*stop)(stdio_dev *dev);  // after the last file has stopped using it
   void (*putc)(stdio_dev *dev, char c);
   void (*puts)(stdio_dev *dev, const char *text);

@@ -47,9 +47,9 @@ int unpack(ByteView packed, char *to, size_t room) {
                       int(std::min(room, kLargestInt)));
 }
 
-// Decompresses the last blocks by way of another buffer: the decoder may also overwrite some bytes after its output,
-// where other data may be. After earlier blocks, the output of the next ones replaces these bytes. Returns a negative
-// number on errors, including output that doesn't fit.
+// Decompresses one of the last blocks through another buffer: the decoder may also overwrite some bytes after its
+// output, where other data may be. Earlier blocks don't need this: the next ones replace these bytes. Returns a
+// negative number on errors, including output that doesn't fit.
 int unpack_through_buffer(ByteView packed, char *to, size_t room) {
   HeapPtr<char> aside{static_cast<char *>(malloc(room))};
   const int size = aside ? unpack(packed, aside.get(), room) : -1;

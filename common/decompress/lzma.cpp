@@ -1,4 +1,5 @@
-// LZMA streams. The output itself serves as the dictionary.
+// LZMA streams. The output itself serves as the dictionary: liblzma would need one of its own, of up to 64 MiB. The
+// LZMA SDK's decoder wouldn't, but Debian 13 has no package of it any more.
 #include <algorithm>
 
 #include "common/decompress/decompress.h"
@@ -111,8 +112,8 @@ struct Probabilities {
   Probability literals[][0x300];
 };
 
-// Decodes a literal that follows a match. It differs from the byte that would have continued the match, so the bits up
-// to the first different one have contexts of their own.
+// Decodes a literal that follows a match. It usually differs from the byte that would have continued the match, so the
+// bits up to the first different one have contexts of their own.
 [[gnu::always_inline]] inline uint decode_other_than(uint expected, BitDecoder &in, Probability *probabilities) {
   uint context = 1, table = 0x100;
   while (context < 0x100) {

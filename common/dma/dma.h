@@ -28,7 +28,7 @@ HeapPtr<T> dma_buffer(size_t count = 1, size_t alignment = kCacheLine) {
   return HeapPtr<T>{static_cast<T *>(memalign(alignment, align_up(bytes, kCacheLine)))};
 }
 
-// The address by which a device accesses memory. Devices with 32-bit addresses use the lower half, as the heap is below
+// The address by which a device accesses memory. Devices with 32-bit addresses use its lower half, as the heap is below
 // 4 GiB.
 inline u64 address_for_device(const void *memory) { return reinterpret_cast<u64>(memory); }
 
@@ -54,8 +54,7 @@ HeapPtr<T> dma_zeroed(size_t count = 1, size_t alignment = kCacheLine) {
   return memory;
 }
 
-// Frees memory that a device has written to. Its old contents are removed from the caches, where the next owner would
-// find them.
+// Frees memory that a device has written to, and leaves no stale cache lines to its next owner.
 inline void dma_free(void *memory, size_t size) {
   if (memory) refresh_from_device(memory, size);
   free(memory);

@@ -1,4 +1,4 @@
-// Checksums of stored and transmitted data. Each takes the previous result, so that data may come in pieces.
+// Checksums of stored and transmitted data. A CRC takes the previous result, so that data may come in pieces.
 #pragma once
 
 #include "lib/types.h"

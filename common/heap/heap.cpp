@@ -71,7 +71,7 @@ char *strndup(const char *text, size_t length) {
 
 char *strdup(const char *text) { return text ? strndup(text, strlen(text)) : nullptr; }
 
-// Called by the entry code, before any other code of ours.
+// Called by the entry code, before any other C++ code.
 extern "C" ulong board_init_f_alloc_reserve(ulong top) {
   return align_down(top - kEarlyHeapLength - sizeof(global_data), kStackAlignment);
 }

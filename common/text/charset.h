@@ -36,7 +36,7 @@ char *utf16_utf8_strdup(const char16_t *source, size_t more = 0);
 u8 *utf16_to_utf8(u8 *destination, const char16_t *source, size_t size);
 
 size_t utf16_strnlen(const char16_t *source, size_t count);
-// Lengths in 16-bit units and in bytes (terminator included).
+// Lengths are in 16-bit units. u16_strsize() returns bytes, including the terminator.
 size_t u16_strnlen(const char16_t *text, size_t count);
 inline size_t u16_strlen(const char16_t *text) { return u16_strnlen(text, SIZE_MAX); }
 size_t u16_strsize(const void *text);

@@ -120,7 +120,7 @@ void to_runtime_mode(f_dfu *dfu) {
   g_dnl_trigger_detach();
 }
 
-// --- Requests. Each handler writes its answer to the request's buffer and returns its length, or < 0 to stall. ---
+// --- Requests. Each handler returns the length of its answer or of the data to be received, or < 0 to stall. ---
 
 struct Call {
   f_dfu *dfu;

@@ -52,7 +52,7 @@ void flash(char *parameter, char *response) {
 
 void erase(char *parameter, char *response) { fastboot_mmc_erase(parameter, response); }
 
-// This board can't pass a reason for the reboot on to its next start.
+// No reason for the reboot is passed on to the next start.
 int fastboot_set_reboot_flag(fastboot_reboot_reason reason) {
   return reason < FASTBOOT_REBOOT_REASONS_COUNT ? -EOPNOTSUPP : -EINVAL;
 }

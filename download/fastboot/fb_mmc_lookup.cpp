@@ -47,7 +47,7 @@ std::optional<storage::DiskArea> raw_area(blk_desc *dev, const char *name) {
 }
 
 // Whether a name can be a device string. Other names are not looked up as such, because that would print errors: hosts
-// regularly ask for partitions that don't exist, such as the second slot of one.
+// regularly ask for partitions that don't exist, such as "boot_a".
 bool may_be_device_text(const char *name) {
   const char *end = name;
   while (is_hex_digit(*end)) end++;

@@ -94,7 +94,7 @@ struct fsg_common {
   u32 residue;              // the part of `data_size` that was not transferred or not used
   u32 usb_amount_left;      // data from the host that has not been requested yet
   bool phase_error;
-  bool refused;  // the command failed; also set if there is no unit to hold the sense data
+  bool refused;  // the command was rejected; there may be no unit to hold the sense data
   bool short_packet_received;
 
   fsg_lun *curlun() { return lun < nluns ? &luns[lun] : nullptr; }

@@ -20,8 +20,8 @@ struct ums {
   bool written;
 };
 
-// Exports the disks in a comma-separated list of "dev[:part]" until the user or the host ends that. Returns 0, or a
-// negative error if it could not be started.
+// Exports the disks in a comma-separated list of "dev[:part]" until Ctrl-C or until the connection fails. Returns 0, or
+// a negative error if it could not be started.
 [[nodiscard]] int export_disks(int controller, const char *devtype, const char *devices);
 
 // Sets the units that the mass-storage function exports. They must exist as long as the gadget does.

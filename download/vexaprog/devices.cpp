@@ -12,7 +12,7 @@
 namespace tarn {
 namespace {
 
-constexpr u32 kGptBlocks = 34;  // reserved before the first partition; kGptBlocks + 1 are reserved after the last one
+constexpr u32 kGptBlocks = 34;  // at least this many are reserved before the first partition, one more after the last
 
 // --- Assigning partitions to devices ---
 

@@ -86,7 +86,7 @@ void vexaprog_init(vexaprog_data *data, ulong addr, ulong size);
 void vexaprog_next_phase(vexaprog_data *data);
 // Processes the data received in the current phase, which ends at `offset`.
 void vexaprog_end_phase(vexaprog_data *data, u64 offset);
-// To be called when the host has read the phase: if that was PHASE_RESET, ends the service, so that the board is reset.
+// To be called when the host has read the phase. If that was PHASE_RESET, the board is reset when the service ends.
 void vexaprog_do_reset(vexaprog_data *data);
 vexaprog_part_t *vexaprog_find_part(vexaprog_data *data, uint id);
 // The alternate of the current phase; null when there is none.

@@ -47,7 +47,7 @@ void print_tree(udevice *dev, const Column *column) {
   }
 }
 
-// Moves the children, ordered by class, to the front of the scratch space and returns them.
+// Returns the children, ordered by class, in the front part of the scratch space.
 std::span<udevice *> sorted_children(udevice *dev, std::span<udevice *> scratch) {
   size_t count = 0;
   for (udevice &child : children(dev)) {

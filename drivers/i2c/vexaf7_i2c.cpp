@@ -31,7 +31,7 @@ struct Controller {
   static constexpr Field presc{timingr, 31, 28}, scldel{timingr, 23, 20}, sdadel{timingr, 19, 16}, sclh{timingr, 15, 8},
       scll{timingr, 7, 0};
 
-  // Cleared through `icr`, at the same positions.
+  // The flags that `icr` clears have the same positions there.
   static constexpr Bit txis{isr, 1}, rxne{isr, 2}, nackf{isr, 4}, stopf{isr, 5}, tc{isr, 6}, tcr{isr, 7}, berr{isr, 8},
       arlo{isr, 9}, busy{isr, 15};
   static constexpr u32 failures = nackf | berr | arlo;
@@ -86,7 +86,7 @@ class Transfer {
   // forever.
   void restart() {
     regs_.set(Controller::pe, false);
-    regs_.read(Controller::cr1);  // takes time: the controller must stay off for three cycles of the bus clock
+    regs_.read(Controller::cr1);  // takes time: the controller must stay off for a moment
     regs_.set(Controller::pe, true);
   }
 
@@ -111,7 +111,7 @@ class Transfer {
     return control | Controller::nbytes(std::min(left, kLargestChunk)) | Controller::reload(left > kLargestChunk);
   }
 
-  // Transfers the message's data. Returns false if the message ended early.
+  // Transfers the message's data. Returns false after an error.
   bool move(const i2c_msg &message) {
     bool is_read = message.flags & I2C_MSG_RD;
     for (uint done = 0; done < message.len; done++) {

@@ -82,8 +82,8 @@ inline uint card_address(const mmc *card) { return uint(card->rca) << 16; }
 void decode_csd(mmc *card);
 [[nodiscard]] int read_ext_csd(mmc *card);
 
-// These update `card`, and set_bus_width() also the host controller. They don't change the mode or width of the card
-// itself.
+// set_bus_mode() only updates `card`, and set_bus_width() also the host controller. The select functions also switch
+// the card itself.
 void set_bus_mode(mmc *card, bus_mode mode);
 void set_bus_width(mmc *card, uint width);
 [[nodiscard]] int select_sd_mode(mmc *card);

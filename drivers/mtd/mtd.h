@@ -91,7 +91,7 @@ struct mtd_info {
   u32 oobavail;  // how much of it is free for users
   // These are 0 if the size isn't a power of two.
   u32 erasesize_shift, writesize_shift, erasesize_mask, writesize_mask;
-  u32 bitflip_threshold;  // number of corrected bits from which on a read returns -EUCLEAN
+  u32 bitflip_threshold;  // reads that correct this many bits or more in an ECC step return -EUCLEAN
   char *name;
   s32 index;
   const mtd_ooblayout_ops *ooblayout;

@@ -41,7 +41,7 @@ bool delete_partitions_of(mtd_info *master) {
 }
 
 void delete_all_partitions() {
-  // Deleting partitions changes the list of devices, so start again each time.
+  // Starts again after each deletion, and ends when a pass deletes nothing.
   for (bool deleted = true; deleted;) {
     deleted = false;
     for (mtd_info &mtd : mtd_devices())
@@ -102,7 +102,7 @@ int parse_mtdparts(const char *text) {
 }  // namespace
 
 int mtd_probe_devices() {
-  // Copied immediately, because reading or setting another variable may invalidate the returned string.
+  // Copies, because they are kept to notice changes at the next call.
   HeapPtr<char> mtdparts{strdup(read_mtdparts())};
   const char *ids = env_get("mtdids");
   HeapPtr<char> mtdids{strdup(ids ? ids : "")};

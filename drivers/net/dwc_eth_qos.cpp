@@ -372,7 +372,7 @@ int eqos_probe(udevice *dev) {
 int eqos_remove(udevice *dev) {
   mii_dev *bus = eqos_of(dev)->mii;
   eth_phy_set_mdio_bus(dev, nullptr);
-  if (bus->priv == dev) {  // created by this controller, not shared by another one
+  if (bus->priv == dev) {  // created by this controller, not by another one
     mdio_unregister(bus);
     mdio_free(bus);
   }

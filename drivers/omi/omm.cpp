@@ -79,7 +79,7 @@ int vexa_omm_disable_child(udevice *dev, ofnode node) {
   return 0;
 }
 
-// Leaves the clock on: with shared pins, the arbiter needs the clocks of both interfaces.
+// Leaves the clock on. If the interfaces share their pins, this is done for both.
 int vexa_omm_enable_child_clock(udevice *dev, ofnode node) {
   clk clock;
   if (int error = enable_child_clock(dev, node, &clock)) return error;

@@ -11,7 +11,7 @@ struct pinconf_param {
   u32 default_value;
 };
 
-// The functions of a pin controller's driver; `selector` is the number of a pin.
+// A driver's operations. A selector is the number of a pin, group or function.
 struct pinctrl_ops {
   int (*get_pins_count)(udevice *dev);
   const char *(*get_pin_name)(udevice *dev, uint selector);

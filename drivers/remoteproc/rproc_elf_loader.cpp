@@ -1,5 +1,5 @@
 // Firmware for auxiliary processors: 32-bit ELF files. They come from outside, so everything that a file says about
-// itself is checked before the first byte is written.
+// itself is checked before it is used.
 #include <cstring>
 #include <string_view>
 
@@ -53,7 +53,7 @@ class ElfFile {
   Elf32_Ehdr header_;
 };
 
-// Returns the loader's address for memory of the processor, null if the address can't be translated or isn't memory.
+// Returns the loader's address for memory of the processor, null if the address can't be translated or isn't mapped.
 u8 *reach(udevice *dev, ulong address, ulong size) {
   auto translate = driver_ops<dm_rproc_ops>(dev)->device_to_virt;
   void *target = translate ? translate(dev, address, size) : reinterpret_cast<void *>(address);

@@ -1,6 +1,6 @@
 // The SoC's auxiliary microcontroller. Its firmware is loaded and started either by the secure OS, which checks it, or
-// directly through the reset lines. The address and size of the firmware's resource table are passed to the operating
-// system in two cells of non-volatile storage.
+// directly through the reset lines. The address and size of the firmware's resource table are stored in two cells of
+// non-volatile storage.
 #include "common/console/log.h"
 #include "drivers/core/device.h"
 #include "drivers/core/device_read.h"

@@ -16,7 +16,8 @@ struct vexa_reset_cfg {
 
 constexpr vexa_reset_cfg set_clear(u16 offset, u8 bit) { return {offset, bit, true}; }
 
-// Indexed by the reset numbers of the device tree; each row has ten.
+// Indexed by the reset numbers of the device tree; each row has ten. Known to match the real SoC are the numbers 0, 41,
+// 69 to 74, 95, 96 and 103. Check the others in its manual.
 // clang-format off
 constexpr vexa_reset_cfg vexor25_reset[] = {
     {0x700}, {0x704}, {0x708}, {0x70c}, {0x710}, {0x714}, {0x718}, {0x71c}, {0x720}, {0x724},

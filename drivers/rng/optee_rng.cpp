@@ -1,4 +1,4 @@
-// Random numbers from the secure OS, for boards where only the secure OS can access the generator.
+// Random numbers from the secure OS, if it offers that service.
 #include <algorithm>
 #include <cstring>
 

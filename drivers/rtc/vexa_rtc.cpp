@@ -77,7 +77,7 @@ int vexa_rtc_set_time(udevice *dev, u32 time, u32 date) {
 
 int vexa_rtc_get(udevice *dev, rtc_time *time) {
   Mmio regs = priv<vexa_rtc_priv>(dev)->regs;
-  // Reading the time freezes the date until it is read, too.
+  // Reading the time freezes the date until the date is read.
   u32 tr = regs.read(Calendar::tr), dr = regs.read(Calendar::dr);
   *time = {
       .tm_sec = from_bcd(Calendar::seconds.in(tr)),
@@ -103,7 +103,7 @@ int vexa_rtc_set(udevice *dev, const rtc_time *time) {
 
 int vexa_rtc_reset(udevice *dev) { return vexa_rtc_set_time(dev, 0, 0); }
 
-// Two dividers derive one tick per second from the clock. The first one is made as large as possible, to save power.
+// Two dividers derive one tick per second from the clock. The first one is made as large as possible.
 struct Prescalers {
   u32 a, s;
 };

@@ -32,7 +32,7 @@ struct serial_device_info {
   uint baudrate;
 };
 
-// These never wait: they return -EAGAIN if there is no character or if the transmitter is busy. `pending` is required.
+// `getc`, `putc` and `pending` are required. They never wait: -EAGAIN means no character or a busy transmitter.
 struct dm_serial_ops {
   int (*setbrg)(udevice *dev, int baudrate);
   int (*getc)(udevice *dev);

@@ -41,7 +41,7 @@ struct vexor_bsec_priv {
 
 constexpr Reg32 kLockRegister{0x4c};  // the first of several registers with one bit for each word
 
-// Bits of the values that are read from the address space of the locks.
+// Bits of the values in the address space of the locks.
 constexpr u32 kLocked = 1 << 30;
 constexpr u32 kLockUnreadable = 1 << 26;
 

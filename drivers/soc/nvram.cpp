@@ -19,7 +19,7 @@ enum vexa_tamp_bkpreg_access : u8 { BKP_READ_WRITE, BKP_READ, BKP_NO };
 
 struct Tamp {
   static constexpr Reg32 zones_a{0x20}, zones_b{0x70}, zones_c{0x74}, zones_d{0x78};
-  // One register for each compartment, which is a group of zones: open to all processors, or reserved for one of them.
+  // One register for each compartment, which belongs to all processors or to one. Owners may access certain zones.
   static constexpr Reg32 compartment{0x80};
   static constexpr Bit filtered{compartment, 0};
   static constexpr Field owner{compartment, 6, 4};
@@ -64,7 +64,7 @@ int read_compartments(udevice *dev, bool ours[kCompartments]) {
   return filtered == 0 || filtered == kCompartments ? 0 : -ENODEV;
 }
 
-// The processor that owns a zone's compartment may write it. The owners of the other compartments may read it.
+// The arguments tell whether we own a compartment that may write the zone, and one that may only read it.
 constexpr vexa_tamp_bkpreg_access shared_zone(bool writer, bool reader) {
   return writer ? BKP_READ_WRITE : reader ? BKP_READ : BKP_NO;
 }

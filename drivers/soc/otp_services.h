@@ -7,7 +7,7 @@
 
 namespace tarn {
 
-// Returns -ENODEV if the secure OS does not have the application.
+// Returns -ENODEV for every failure.
 [[nodiscard]] int otp_open_session(udevice *tee, const tee_optee_ta_uuid &application, tee_login login, u32 *session);
 
 struct OtpCommand {

@@ -32,11 +32,11 @@ constexpr ulong SPIX_END = 2;    // and release it afterwards
 // The data that the class keeps for each bus: the present settings of its controller.
 struct dm_spi_bus {
   u32 max_hz;  // 0: no limit
-  u32 speed;   // 0: never set
+  u32 speed;   // 0: unknown
   u32 mode;
 };
 
-// A chip's settings from its node (the bus's platform data for its child), and those in use (its private data).
+// A chip's settings from its node (`parent_plat`), and those in use (`parent_priv`).
 struct dm_spi_slave_plat {
   u32 cs;
   u32 max_hz;

@@ -48,8 +48,7 @@ struct Picture {
   }
 };
 
-// Some programs write a wrong file size to the header, so the size is ignored: a picture may extend to the end of
-// memory.
+// The file size in the header is ignored: a picture may extend to the end of memory.
 std::optional<Picture> find_picture(ulong address) {
   const phys_size_t room = memory_at(address);
   if (room < sizeof(bmp_header)) return std::nullopt;
@@ -139,7 +138,7 @@ void draw_rows(const Picture &picture, const Brush &brush, const Area &area) {
   u64 row_length = align_up(u64{picture.header.width} * bytes, u64{4});
   Reader rows{picture.file};
   if (!rows.skip(picture.header.data_offset)) return;
-  // If the picture is too high, only its lower part is shown.
+  // If the picture is too tall, only its lower part is shown.
   if (picture.from_top() && !rows.skip(row_length * u64(picture.height() - area.height))) return;
   for (s64 i = 0; i < area.height; i++) {
     std::optional<ByteView> row = rows.take(row_length);

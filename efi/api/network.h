@@ -56,8 +56,7 @@ struct efi_pxe_mode {
   u8 pad;
   efi_ip_address station_ip, subnet_mask;
   efi_pxe_packet dhcp_discover, dhcp_ack, proxy_offer, pxe_discover, pxe_reply, pxe_bis_reply;
-  // The other members of the standard's structure are the ARP, route and error state of a PXE client, which this loader
-  // doesn't have.
+  // The rest is always zero: the ARP, route and error state of a PXE client, which this loader doesn't have.
   u32 ip_filter[33];
   u32 arp_cache_entries;
   u8 arp_cache[8][48];

@@ -1,5 +1,5 @@
-// Basic definitions of the UEFI standard: status codes, GUIDs, table headers, time. Names and layouts in this folder
-// are the standard's, because applications use these structures directly.
+// Basic definitions of the UEFI standard: status codes, GUIDs, table headers, time. The layouts in this folder are
+// the standard's, because applications use these structures directly.
 #pragma once
 
 #include <cstring>

@@ -76,7 +76,7 @@ efi_firmware_management_protocol *find_fmp(const efi_handle_t *handles, size_t c
   return nullptr;
 }
 
-// Skips the authentication header of an image. It isn't verified, because there is no trusted key for firmware.
+// Skips the authentication header of an image, which isn't verified. The image may have its own signatures.
 efi_status_t skip_authentication(ByteView *image) {
   Reader in{*image};
   auto header = in.take<efi_firmware_image_authentication>();

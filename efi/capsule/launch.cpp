@@ -68,7 +68,7 @@ bool take_request() {
   if (efi_set_variable_int(kName, &efi_global_variable_guid, attributes, size, &indications, false) == EFI_SUCCESS &&
       !efi_var_change_got_lost())
     return true;
-  // Don't apply anything if the request can't be cleared: every boot would update and reset the board again.
+  // Don't apply anything if the request can't be cleared: every boot could update and reset the board again.
   log_err(LOGC_EFI, "Setting %ls failed\n", kName);
   return false;
 }

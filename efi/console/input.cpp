@@ -114,7 +114,7 @@ efi_status_t efi_cin_read_key_stroke(efi_simple_text_input_protocol *self, efi_i
   return EFI_SUCCESS;
 }
 
-// Converts a control character to the letter that was pressed together with the control key.
+// Converts a control character to the character that is typed together with the control key.
 char16_t letter_of(const efi_key_data &data) {
   constexpr u32 kShift = EFI_LEFT_SHIFT_PRESSED | EFI_RIGHT_SHIFT_PRESSED;
   char16_t c = data.key.unicode_char;
@@ -141,7 +141,7 @@ efi_status_t efi_cin_set_state(efi_simple_text_input_ex_protocol *, const u8 *) 
 
 void efi_key_notify(efi_event *, void *) { efi_cin_check(); }
 
-// The serial console gets a handle of its own, whose device path tells applications where the text output goes.
+// The serial console gets a handle of its own, which only has a device path.
 efi_status_t register_uart() {
   static efi_handle_t uart_obj;
   efi_device_path *path = efi_dp_from_uart();

@@ -17,8 +17,7 @@ bool __efi_exit_check();
 // The application's value of the register, which __efi_exit_check() restores.
 extern global_data *app_gd;
 
-// Exists while the loader executes a call from an application. It saves the caller's register value, because `app_gd`
-// changes if the loader calls an application's function in the meantime.
+// Exists while the loader executes a call from an application, and then restores the caller's register value.
 class EfiEntry {
  public:
   EfiEntry() {

@@ -17,7 +17,7 @@ struct efi_event {
   efi_notify_function notify_function;
   void *notify_context;
   const efi_guid_t *group;         // null, or `group_guid`
-  efi_guid_t group_guid;           // a copy, because callers keep theirs on the stack
+  efi_guid_t group_guid;           // a copy, because the caller's may be on the stack
   u64 trigger_next, trigger_time;  // us
   efi_timer_delay trigger_type;
   bool is_signaled;

@@ -1,4 +1,4 @@
-// Records of who has opened which protocol. Drivers and exclusive users prevent others from opening it.
+// Records of who has opened which protocol. Drivers and exclusive users keep other drivers from opening it.
 #include "common/heap/owner.h"
 #include "efi/core/controller.h"
 #include "efi/core/object.h"

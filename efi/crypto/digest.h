@@ -14,7 +14,7 @@ constexpr size_t kLargestDigest = 64;
 size_t signature_digest_size(const char *name);
 // Computes the digest of the regions, in order. Returns false on failure.
 [[nodiscard]] bool signature_digest(const char *name, const image_region *regions, int count, u8 *digest);
-// How an RSA signature identifies the digest; null if signatures must not use it.
+// How an RSA signature identifies the digest; null if signatures with it aren't supported.
 const checksum_algo *signature_checksum_algo(const char *name);
 
 }  // namespace tarn

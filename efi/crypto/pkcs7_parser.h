@@ -1,4 +1,4 @@
-// The parser of signed messages. It is in two files: one for the message, one for each signer's part of it.
+// The parser of signed messages. It is in two files: one for the message, one for the signers' parts of it.
 #pragma once
 
 #include "efi/crypto/pkcs7.h"

@@ -1,4 +1,4 @@
-// Verifies RSA signatures, with the same algorithms as for signed boot images.
+// Verifies RSA signatures, with the code that also verifies boot images.
 #include "efi/crypto/public_key.h"
 
 #include <algorithm>

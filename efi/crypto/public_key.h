@@ -30,7 +30,8 @@ struct public_key {
 };
 
 struct public_key_signature {
-  KeyId auth_ids[2];  // of the signing key: by issuer and serial number, by key identifier
+  // Identify the signing key: [0] by issuer and serial number, [1] by its identifier. Messages have either in [0].
+  KeyId auth_ids[2];
   HeapPtr<u8> s;
   u32 s_size;
   u8 digest[kLargestDigest];  // of what is signed
@@ -41,8 +42,8 @@ struct public_key_signature {
 // Returns 0, -ENOPKG if the algorithm isn't supported, -EKEYREJECTED if the signature is wrong, or -EINVAL.
 [[nodiscard]] int public_key_verify_signature(const public_key *pkey, const public_key_signature *sig);
 
-// Stores the digest of the concatenated parts in `*sig`. Returns -ENOPKG if signatures must not use its digest
-// algorithm.
+// Stores the digest of the concatenated parts in `*sig`. Returns -ENOPKG if signatures with its digest algorithm aren't
+// supported.
 [[nodiscard]] int digest_for_signature(public_key_signature *sig, ByteView first, ByteView second = {});
 
 // Returns a copy on the heap, or null if memory runs out.

@@ -34,7 +34,7 @@ class PathWriter {
   size_t size_ = 0;
 };
 
-// Returns the path that `fill` writes as pool memory, or null. `fill` is called twice.
+// Returns the path that `fill` writes, in pool memory, or null. `fill` is called twice.
 template <class Fill>
 efi_device_path *make_path(Fill fill) {
   PathWriter measure;

@@ -218,7 +218,7 @@ int efi_disk_remove(void *, event *event) {
   const uclass_id id = device_get_uclass_id(dev);
   if ((id != UCLASS_BLK && id != UCLASS_PARTITION) || !handle_of(dev)) return 0;
   int error = 0;
-  // Partitions are removed before the disk itself. If one of them can't be removed, everything is kept.
+  // Partitions are removed before the disk itself. If a removal fails, they are added again, with new handles.
   if (id == UCLASS_BLK) {
     for (udevice &child : children(dev)) {
       if (!error && handle_of(&child)) error = remove_handle(&child);

@@ -1,4 +1,4 @@
-// An open file or directory. The file systems keep no state between calls, so it is little more than a path.
+// An open file or directory. File systems are only open during a call, so it is little more than a path.
 #pragma once
 
 #include <optional>

@@ -1,4 +1,4 @@
-// The display for applications: its one mode, and block transfers in its own pixel format.
+// The display for applications: its one mode, and block transfers, which convert to and from its pixel format.
 #include "efi/graphics/graphics.h"
 
 #include "common/heap/owner.h"

@@ -142,7 +142,7 @@ bool is_refused(u8 type) {
          type == EFI_HII_PACKAGE_ANIMATIONS;
 }
 
-// Calls visit(type, bytes) for each package until one call fails. Packages of unsupported types are errors.
+// Calls visit(type, bytes) for each package until one call fails. Packages of refused types are errors.
 template <class Visit>
 efi_status_t for_each_package(const efi_hii_package_list_header *list, Visit visit) {
   Reader reader{bytes_at(static_cast<const void *>(list), list->package_length)};

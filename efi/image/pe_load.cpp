@@ -105,7 +105,7 @@ bool efi_loader_relocate(ByteSpan image, ByteView table, u64 delta) {
   return true;
 }
 
-// Relocates the image. The relocation table is part of the loaded image. A file without one can run at any address.
+// Relocates the image. The relocation table is part of the loaded image. An image without one isn't changed.
 bool adapt_to_address(ByteView file, const PeHeaders &headers, ByteSpan image) {
   u64 delta = reinterpret_cast<u64>(image.data()) - headers.image_base;
   auto directory = read_pe_directory(file, headers, PeHeaders::kRelocations);

@@ -25,8 +25,7 @@ efi_status_t efi_free_pool(void *buffer);
 // A copy of the map in pool memory.
 [[nodiscard]] efi_status_t efi_get_memory_map_alloc(size_t *size, efi_mem_desc **map);
 
-// Zeroed pool memory that applications may free, or null.
-void *efi_alloc(size_t size);
+void *efi_alloc(size_t size);  // zeroed pool memory that applications may free, or null
 void *efi_alloc_aligned_pages(u64 length, int memory_type, size_t alignment);
 
 }  // namespace tarn

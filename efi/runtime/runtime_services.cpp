@@ -1,5 +1,5 @@
 // The run-time services table and the system table, with the code that serves an operating system. SetVirtualAddressMap
-// converts the pointers in the tables once. Everything else in the section is position-independent.
+// converts the pointers in the tables and, by an event, that of the variable store. The code is position-independent.
 #include "efi/core/bracket.h"
 #include "efi/core/event.h"
 #include "efi/runtime/boot_time.h"

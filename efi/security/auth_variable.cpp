@@ -41,7 +41,7 @@ std::optional<u64> seconds(const efi_time &time) {
                 .tm_mday = time.day,
                 .tm_mon = time.month,
                 .tm_year = time.year};
-  return u64(std::max<s64>(rtc_mktime(&date), 0));  // when appending, signers may leave the time stamp empty
+  return u64(std::max<s64>(rtc_mktime(&date), 0));  // 0 for an empty time stamp, which appended data may have
 }
 
 // PK authorises changes of PK and KEK. Changes of the databases can be authorised by either of the two.

@@ -28,8 +28,8 @@ bool efi_secure_boot_enabled();
 [[nodiscard]] efi_status_t efi_init_secure_state();
 [[nodiscard]] efi_status_t efi_set_secure_state(u8 secure_boot, u8 setup_mode, u8 audit_mode, u8 deployed_mode);
 
-// Checks the signature that precedes the new value in `data`. `*time` is the time stamp of the last change, and is set
-// to that of this one. Returns the new value, or nothing if the change is rejected.
+// Returns the new value, which follows its signature in `data`, or nothing if it is rejected. The signature is checked
+// only with secure boot. `*time` is the time stamp of the last change, and is set to that of this one.
 std::optional<ByteView> efi_variable_authenticate(const char16_t *variable, const efi_guid_t *vendor, u32 attributes,
                                                   ByteView data, u64 *time);
 

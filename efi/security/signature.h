@@ -18,7 +18,7 @@ bool efi_secure_boot_enabled();
 efi_signature_store *efi_sigstore_parse_sigdb(const char16_t *name);
 void efi_sigstore_free(efi_signature_store *sigstore);
 
-// `dbx` means that the database lists what is forbidden.
+// If `dbx` is set, the database lists what is forbidden.
 [[nodiscard]] bool efi_signature_lookup_digest(efi_image_regions *regs, efi_signature_store *db, bool dbx);
 [[nodiscard]] bool efi_signature_verify(efi_image_regions *regs, pkcs7_message *msg, efi_signature_store *db,
                                         efi_signature_store *dbx);

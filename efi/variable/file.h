@@ -9,8 +9,8 @@ struct udevice;
 
 // Reads the file into a new store. Also succeeds if there is no usable file.
 [[nodiscard]] efi_status_t efi_var_from_file();
-// If the file's medium was removed, reads the file on the present medium. After that, the store has the same
-// non-volatile variables as after a restart, and those that aren't saved in any file yet.
+// If the file's medium was removed, reads the file on the present medium. The store then has the non-volatile variables
+// of that file. Unsaved ones are kept only if it is the same file as before, or if there was none before.
 void efi_var_catch_up(bool before_change = false);
 [[nodiscard]] efi_status_t efi_var_to_file(bool even_if_full);
 // Whether there is a system partition on which the last change couldn't be saved.

@@ -1,4 +1,4 @@
-// Finding, adding and removing variables. This only uses code and data that still exist when an operating system runs.
+// Finding, adding and removing variables. All but the initialisation must also work while an operating system runs.
 #include "efi/variable/store.h"
 
 #include "efi/core/event.h"

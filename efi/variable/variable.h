@@ -5,7 +5,7 @@
 
 namespace tarn {
 
-// This attribute only exists in the store: the variable can only be changed by the firmware.
+// Only the firmware can change such a variable. Applications don't see this attribute.
 constexpr u32 EFI_VARIABLE_READ_ONLY = 0x80000000;
 // Non-volatile, and accessible both at boot time and to an operating system.
 constexpr u32 kLastingVariable =
@@ -20,8 +20,8 @@ void efi_variables_boot_exit_notify();
 [[nodiscard]] efi_status_t efi_get_variable_int(const char16_t *name, const efi_guid_t *vendor, u32 *attributes,
                                                 size_t *data_size, void *data, u64 *timep);
 [[nodiscard]] efi_status_t efi_get_next_variable_name_int(size_t *name_size, char16_t *name, efi_guid_t *vendor);
-// If `ro_check` is false, the firmware writes a variable of its own: this may be read-only, and there is always enough
-// space for it.
+// If `ro_check` is false, the firmware writes a variable of its own: this may be read-only, and may use the space that
+// is reserved for such variables.
 [[nodiscard]] efi_status_t efi_set_variable_int(const char16_t *name, const efi_guid_t *vendor, u32 attributes,
                                                 size_t data_size, const void *data, bool ro_check);
 // Whether a variable can have these attributes.

@@ -48,7 +48,7 @@ class Application {
     print(first);
   }
 
-  // The minor number counts tenths.
+  // The minor version is in tenths: 2.3.1 is stored as 2 and 31.
   void print_version() {
     u32 major = system_->hdr.revision >> 16, minor = system_->hdr.revision & 0xffff;
     print(u"Running on UEFI ");

@@ -1,5 +1,4 @@
-// The on-disk format of ext2, ext3 and ext4. Fields that the loader has no use for are only named where a gap would be
-// confusing.
+// The on-disk format of ext2, ext3 and ext4.
 #pragma once
 
 #include "lib/bytes.h"

@@ -80,7 +80,7 @@ int AllocationTable::forget_free_count() {
 }
 
 std::expected<u32, int> AllocationTable::check_end(u32 value) const {
-  // A chain also ends at the mark of a bad cluster and, for reading only, in a cluster marked as free: see next().
+  // A chain also ends at the mark of a bad cluster and, for reading only, at that of a free one: see next().
   if (value >= end_mark(volume_.fat_bits) - 8 || (value == kFreeCluster && is_for_reading())) return 0;
   log_err(LOGC_FS, "Invalid FAT entry: %#08x\n", value);
   return std::unexpected{-EBADMSG};

@@ -5,7 +5,7 @@
 
 namespace tarn {
 
-// Other systems never allocate cluster 2, which often holds the root directory.
+// Cluster 2, which holds the root directory of most FAT32 volumes, is never allocated.
 constexpr u32 kFirstAllocated = 3;
 
 // Follows a chain and returns where its next bytes are. Adjacent clusters form one extent.

@@ -106,8 +106,8 @@ std::expected<ShortName, int> make_short_name(const FatVolume &volume, Allocatio
   size_t length = convert(hidden ? name.substr(dot + 1) : name, result.name.name);
   if (!length) result.name.name[length++] = '_';
 
-  // `text` contains the blanks that pad a short extension. So names with such an extension always get a long form, too,
-  // although they could do without.
+  // `text` contains the blanks that pad a short or missing extension. So names like "A.C" always get a number and a
+  // long form, although they could do without.
   char text[13];
   snprintf(text, sizeof text, "%.*s.%.3s", int(length), result.name.name, result.name.ext);
   result.sufficient = name == text;

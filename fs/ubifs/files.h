@@ -38,7 +38,7 @@ class ubifs_file_reader {
   ubifs_info *c_;
   u32 inum_, end_block_;
   ubifs_tnc_position at_{};  // of the block read last
-  // The part of eraseblock `lnum_` that is in the buffer of the mounted file system
+  // The part of eraseblock `lnum_` that is in the buffer of the mounted file system.
   int lnum_ = 0, start_ = 0, end_ = 0;
   bool damaged_ = false;
 };

@@ -25,7 +25,7 @@ namespace tarn {
 [[nodiscard]] int ubifs_try_read_node(const ubifs_info *c, void *buf, const ubifs_zbranch &zbr);
 
 // Unless the flash reports errors, the checksums of file data are verified only while mounting, when the index may
-// refer to nodes that are gone. Later, decompression detects damaged data.
+// refer to nodes that are gone.
 inline bool skips_data_crc(const ubifs_info *c) { return !c->mounting; }
 
 u32 ubifs_node_crc(const void *node, size_t len);

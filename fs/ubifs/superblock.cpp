@@ -1,4 +1,4 @@
-// The superblock: what never changes about a file system.
+// The superblock: a file system's parameters and layout.
 #include <algorithm>
 #include <bit>
 

@@ -16,7 +16,7 @@ struct ubifs_znode;
 struct ubifs_nnode;
 struct ubifs_lprops;
 
-// The location of an index node or a file's node. It is all 0 if the node was never written.
+// The location of an index node or a file's node. `lnum`, `offs` and `len` are 0 if the node was never written.
 struct ubifs_zbranch {
   ubifs_key key;
   union {
@@ -53,7 +53,7 @@ struct ubifs_lpt_lprops {
 struct ubifs_budget_info {
   s64 old_idx_sz, uncommitted_idx;
   int min_idx_lebs;
-  s64 reserved;  // for the system's administrator, in bytes of files
+  s64 reserved;  // for the superuser, in bytes of file contents
 };
 
 // Lengths that a type of node may have.

@@ -16,7 +16,7 @@ void membuff_init(membuff *buffer, char *storage, int size);
 // With `update`, the bytes count as written.
 int membuff_putraw(membuff *buffer, int limit, bool update, char **data);
 // Reads a line up to a newline or another character below `minimum`. Returns its length, including the terminator that
-// replaces this character, or 0 if there is no complete line.
+// replaces this character, or 0 if there is no complete line that fits.
 [[nodiscard]] int membuff_readline(membuff *buffer, char *line, int line_size, int minimum);
 
 }  // namespace tarn

@@ -234,7 +234,7 @@ void Caches::invalidate(uint64_t address) {
 }
 
 // Maintenance by set and way takes thousands of instructions for one sweep; the first of them does all the work here.
-// With the cache off there is nothing to write back, and the processor's stores have gone directly to memory.
+// With the cache off, the DRAM chips are assumed to hold what the processor sees.
 void Caches::maintain_everything() {
   OwnAccess own(maintained_);
   constexpr uint64_t kSweep = 100'000;

@@ -185,8 +185,8 @@ void Cpu::enter_level(int believed_level, int level, uint64_t pc) {
   if (exception_level() != level) throw std::runtime_error("the processor did not reach the exception level");
 }
 
-// Flushes the engine's cached address translations. It does this itself whenever its memory map grows, so map an unused
-// page for a moment. The engine's own flush request would also discard all translated code.
+// Flushes the engine's cached address translations. The engine does so whenever its memory map grows, so this maps an
+// unused page for a moment. The engine's own flush request would also discard all translated code.
 void Cpu::forget_translations() {
   constexpr uint64_t kSpare = kBootRom + 0x1000;
   check(uc_mem_map(uc_, kSpare, 0x1000, UC_PROT_NONE), "flushing address translations");

@@ -102,8 +102,8 @@ class Cpu {
   // To be called when memory was filled by neither the processor nor a device: removes it from the instruction cache.
   void forget_instructions(uint64_t address, uint64_t length);
 
-  // `leaving` is called when the loader enters an operating system: see `left_loader`, and `system_takes_over` for one
-  // that is entered with the caches on and maintains them itself.
+  // `leaving` is called when the loader enters an operating system: with the caches off (see `left_loader`), or on, if
+  // the system maintains them itself (see `system_takes_over`).
   void set_leaving(std::function<void(bool with_caches_on)> leaving) { leaving_ = std::move(leaving); }
   // Makes `run` return kHandover when the loader enters an operating system.
   void stop_at_handover(bool wanted) { watch_handover_ = wanted; }

@@ -1,4 +1,4 @@
-// See load_store.h. Field names in the comments are those of the architecture manual.
+// See load_store.h.
 #include "simboard/cpu/load_store.h"
 
 namespace tarn::simboard {

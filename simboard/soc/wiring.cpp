@@ -1,4 +1,5 @@
-// See wiring.h. The table serves as the SoC's data sheet: drivers and device trees for it use these numbers.
+// See wiring.h. Drivers and device trees use the same numbers, so no test can tell whether the real SoC has them. The
+// comments in drivers/clk/vexa/clk_vexor25.cpp and drivers/reset/reset_vexor25.cpp say which are known to match it.
 #include "simboard/soc/wiring.h"
 
 #include <algorithm>

@@ -23,8 +23,8 @@ void show_regs(const pt_regs *regs) {
 void show_code(ulong elr) {
   const u32 *code = reinterpret_cast<const u32 *>(elr & ~3ul);
   printf("Code: ");
-  // The memory before this page may not be mapped. Only the final translation tables, used after relocation, tell
-  // whether it is.
+  // The memory before this page may not be mapped. memory_at() describes the final translation tables, which are only
+  // used after relocation.
   constexpr ulong kPage = 4096;
   int before = int(std::min((elr & (kPage - 1)) / sizeof *code, 4ul));
   if (gd->flags & GD_FLG_RELOC && memory_at(ulong(code - 4)) >= 16) before = 4;

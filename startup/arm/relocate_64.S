@@ -11,7 +11,7 @@ relocate_code:
 	ldr	x9, [x1, #8]			/* the link address, which the image header contains */
 	sub	x9, x0, x9
 	mov	x3, x0
-	/* Copies 64 bytes at a time. Any excess overwrites zero-initialised data, which is cleared afterwards. */
+	/* Copies 64 bytes at a time. Any excess is from the relocation table, which the copy doesn't need. */
 1:	ldp	x4, x5, [x1]
 	ldp	x6, x7, [x1, #16]
 	ldp	x10, x11, [x1, #32]

@@ -42,7 +42,7 @@ const char *dfu_get_layout(dfu_layout layout);
 struct mmc_internal_data {
   int dev_num;
   u64 lba_start, lba_size;
-  int hw_partition;  // to select for each transfer
+  int hw_partition;  // which contains these blocks
   char device[24];   // for files: card and partition, such as "0:1"
 };
 struct mtd_internal_data {
@@ -123,7 +123,7 @@ extern bool dfu_reinit_needed;
 constexpr int kDfuWrongSequence = -1;
 
 // Takes the next block from the host. Block numbers start at 0 and wrap around after 65535. An empty block writes the
-// buffered data to the medium. Returns 0 or a negative error, after which the host must start again.
+// buffered data to the medium. Returns 0 or an error, after which the host must start again.
 [[nodiscard]] int dfu_write(dfu_entity *dfu, ByteView block, int blk_seq_num);
 // Completes a transfer from the host: writes all data that is still buffered to the medium.
 [[nodiscard]] int dfu_flush(dfu_entity *dfu);

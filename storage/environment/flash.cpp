@@ -155,7 +155,7 @@ int write_environment(const environment_s *block) {
     flash_perror(ret);
     return ret;
   }
-  // Both copies are valid now, so the old one can be marked as obsolete.
+  // The new copy is complete, so the old one can be marked as obsolete.
   if (int ret = env_update_flag(ENV_REDUND_OBSOLETE, current)) return ret;
   int ret = rest.write_back();
   flash_perror(ret);

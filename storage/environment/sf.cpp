@@ -62,7 +62,7 @@ int rewrite_sector(udevice *flash, u32 offset, const environment_s *block) {
 int env_sf_save() {
   udevice *flash;
   if (int error = setup_flash_device(&flash)) {
-    printf("%s\n", kNoFlash);  // keep the variables: they may not be stored anywhere
+    printf("%s\n", kNoFlash);  // keep the variables: there may be no other copy
     return error;
   }
   EnvironmentCopies copies;
@@ -75,8 +75,8 @@ int env_sf_save() {
   if (env_export(block)) return -EIO;
   block->flags = ENV_REDUND_ACTIVE;
   if (int ret = rewrite_sector(flash, kOffset[second], block)) return ret;
-  // Both copies are valid now. Marking the old one as obsolete only clears bits, which needs no erase, so it stays
-  // valid.
+  // The new copy is complete. Marking the old one as obsolete only clears bits, which needs no erase, so its data stays
+  // intact.
   constexpr u8 kObsolete = ENV_REDUND_OBSOLETE;
   u32 flag_offset = kOffset[!second] + u32(offsetof(environment_s, flags));
   if (int ret = write_and_compare(flash, flag_offset, sizeof kObsolete, &kObsolete)) return ret;

@@ -32,7 +32,7 @@ bool second_is_newer(u8 first, u8 second) {
 }  // namespace
 
 void env_set_default(const char *s, int flags) {
-  env_unread = Unread::kNothing;  // the caller wants these variables instead of the stored ones
+  env_unread = Unread::kNothing;  // lets "saveenv" work after "env default"; set again after read errors
   if (s) {
     if (flags & HF_INTERACTIVE) puts(s);
     else printf("*** Warning - %s, using default environment\n\n", s);

@@ -27,8 +27,8 @@ mtd_info *find_own_partition() {
   return nullptr;
 }
 
-// Attaches UBI to the partition with the environment. The destructor attaches the user's former partition again, and
-// remounts the file system that was mounted there.
+// Attaches UBI to the partition with the environment. If that is on the boot memory, the destructor attaches the user's
+// former partition again, and remounts the file system that was mounted there.
 class AttachedPartition {
  public:
   AttachedPartition() {

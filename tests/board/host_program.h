@@ -13,7 +13,7 @@ namespace tarn {
 
 class HostProgram : public simboard::SerialPeer {
  public:
-  // Throws if the program can't be started. Kills it if it runs longer than `patience`.
+  // A program that runs longer than `patience` is killed. If there is no such program, exit_status() is 127.
   explicit HostProgram(std::vector<std::string> arguments, std::chrono::seconds patience = std::chrono::seconds(60));
   ~HostProgram() override;
 

@@ -61,7 +61,7 @@ TEST(MemoryTest, PrintingLongPropertiesCanBeInterrupted) {
   session.expect(Session::kPrompt, kSecond);
 }
 
-// Only the commands for single accesses accept any address, because they are also used for registers.
+// Only commands for single accesses accept any address outside RAM: they are also used for registers.
 TEST(MemoryTest, InvalidAddressesAreRejected) {
   Session session = Session::booted();
   session.run_ok("fdt move $fdtcontroladdr 90000000 8000");

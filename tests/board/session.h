@@ -72,7 +72,7 @@ class Session {
   // Lets the board run for a while, whatever it prints.
   void run_for(Nanoseconds time);
   enum class End { kStillRunning, kReset, kPowerOff, kHandover, kViolation };
-  // Runs until the firmware resets or switches off the board or enters an operating system.
+  // Runs until a reset, a power-off or, after cpu.stop_at_handover(true), a hand-over.
   End run_to_end(Nanoseconds patience = 60 * kSecond);
   void restart() { board_->start(simboard::Reset::kSystem); }
   // Switches the power off and on again at the current instruction: RAM and backup registers are lost, fuses and media
@@ -87,7 +87,7 @@ class Session {
   }
   uint32_t word(uint64_t address);
 
-  // Everything printed since power-on (or since the saved state), carriage returns included.
+  // All output since the first power-on, including that from before a saved state, with carriage returns.
   const std::string &transcript() const { return console_.output; }
 
   // Connects a program of the host to the console in place of this session, and runs both until the program ends. The

@@ -1,5 +1,5 @@
-// Acts as an operating system: ends the boot services, overwrites all memory that the firmware no longer needs, and
-// goes on calling the run-time services.
+// Acts as an operating system: ends the boot services, overwrites their memory, and goes on calling the run-time
+// services.
 #include "efi/api/boot_services.h"
 #include "efi/api/runtime_services.h"
 #include "efi/api/system_table.h"

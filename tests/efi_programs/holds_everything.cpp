@@ -15,7 +15,7 @@ bool hold_disks(efi_boot_services *boot, efi_handle_t image) {
   if (boot->locate_handle_buffer(BY_PROTOCOL, &efi_block_io_guid, nullptr, &count, &disks)) return false;
   for (size_t i = 0; i < count; ++i) {
     void *interface;
-    // Both ways of opening a protocol that prevent its removal.
+    // Two ways of opening a protocol that prevent its removal.
     const u32 attributes = i % 2 ? EFI_OPEN_PROTOCOL_BY_CHILD_CONTROLLER : EFI_OPEN_PROTOCOL_EXCLUSIVE;
     if (boot->open_protocol(disks[i], &efi_block_io_guid, &interface, image, image, attributes)) return false;
   }

@@ -1,7 +1,8 @@
 #!/usr/bin/env python3
 """The build refuses code that would crash the loader far away from its cause.
 
-Each case is compiled and linked into the image by the very commands that made it, and must be refused with its reason.
+Each case is compiled and linked into the image by the commands that made it. Cases with a reason must be refused with
+it, the others accepted.
 """
 import os
 import shlex

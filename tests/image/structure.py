@@ -55,8 +55,8 @@ def includes(texts):
 
 def symbols(build, texts):
     """Reads the firmware's objects. Returns the source that defines each function and variable, the uses of those that
-    another file defines, and weak functions instantiated for types in unnamed namespaces: the linker would merge those of
-    two files."""
+    another file defines, and weak functions instantiated for tables in unnamed namespaces: the linker would merge
+    those of two files."""
     place, objects = f"{build}/firmware/CMakeFiles/q-tarn.dir/", {}
     for source in texts:
         if os.path.exists(place + source + ".obj"):

@@ -144,7 +144,7 @@ def hand_over(build, folder, way, command, files, *options):
 def start_program(registers):
     """Returns a program that loads all registers and jumps to the program counter. It sets ELR, too: a kernel
     started through UEFI is already running, and may be about to make its first exception return. Only x16 is lost,
-    which the kernel itself uses just for jumps at that point."""
+    whose value the kernel doesn't need at that point."""
     values, table, code = ["sp", "elr", *(f"x{number}" for number in range(31)), "pc"], 160, []
 
     def load(register, name):  # ldr with an address relative to the instruction
@@ -382,8 +382,8 @@ def ways(folder):
         **{loader: (None, [], "--sd", f"{folder}/{loader}.img") for loader in LOADERS},
         "bootm-legacy": (f"bootm {KERNEL:x} {ramdisk} {TREE:x}", [("legacy", KERNEL), *apart]),
         **{name: (f"setenv bootargs\nbootm {KERNEL:x}", [(f"{name}.img", KERNEL)]) for name in ("fastboot", "fastboot-gzip")},
-        # Many boards have these settings, by which the loader uses the tree and the ramdisk where they are in the
-        # image. It has to move the tree all the same if Linux couldn't use it there.
+        # With these settings, the loader uses the tree and the ramdisk where they are in the image. It has to move the
+        # tree all the same if Linux couldn't use it there.
         "bootm-fit": (f"setenv fdt_high ffffffffffffffff\nsetenv initrd_high ffffffffffffffff\nbootm {KERNEL:x}",
                       [("fit", KERNEL)], *board),
         "bootm-damaged": (f"bootm {KERNEL:x}", [("damaged", KERNEL)], *board),

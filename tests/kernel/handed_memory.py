@@ -33,7 +33,7 @@ class Pages:
 
 
 def get(*arguments):
-    """Returns the words of a property, or the names of children. The list is empty if there is no such node."""
+    """Returns the words of a property, or the names of children. The list is empty if there are none."""
     return subprocess.run(["fdtget", "-d", "", *arguments], capture_output=True).stdout.decode().split()
 
 

@@ -1,4 +1,4 @@
-// Violations of the hardware's rules, and the board's watchdogs. The accesses are made by programs of a few
+// Violations of the hardware's rules, and the board's watchdogs. Most accesses are made by programs of a few
 // instructions.
 #include <cstring>
 

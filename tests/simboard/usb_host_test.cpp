@@ -47,7 +47,7 @@ class UsbHostTest : public testing::Test {
   Board board_;
 };
 
-// Resetting a port shows whether its device supports high speed. Otherwise, the companion controller takes it over.
+// Resetting a port shows whether its device supports high speed. Drivers leave others to the companion controller.
 TEST_F(UsbHostTest, HighSpeedStickAndHubOnTheCompanion) {
   board_.usb.plug_in({image_});
   board_.usb.plug_in({.image = image_, .behind_hub = true});

@@ -85,8 +85,7 @@ int FakeFlash::write(u64 to, size_t len, size_t *retlen, const u8 *buf) {
       return -EIO;
     }
     for (u32 i = 0; i < unit; i++) {
-      // A NAND page may only be programmed once. The exceptions are bytes that aren't to be changed: their new value is
-      // 0xff.
+      // A byte of NAND may only be programmed once. Writing 0xff leaves it unchanged.
       if (mtd.type == MTD_NANDFLASH && data[page + i] != 0xff && buf[*retlen + i] != 0xff) {
         violations += "page at " + std::to_string(page) + " written twice\n";
         return -EIO;

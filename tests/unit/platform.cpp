@@ -1,5 +1,5 @@
 // What the portable sources need from the platform, for unit tests: global data, heap memory of the host, a console in
-// memory, and a clock that only advances when it is read.
+// memory, and a clock that only advances when code reads it or polls for a key.
 #include "platform.h"
 
 #include <cstdlib>

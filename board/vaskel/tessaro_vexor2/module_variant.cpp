@@ -124,7 +124,7 @@ void fit_loader_tree(void *fdt, const ModuleVariant &variant) {
   if (u64 size = variant.ram_size()) set_memory_size(fdt, size);
   remove_absent_hardware(fdt, variant);
   if (variant.has_one_core()) {
-    // Overwritten in place: the tree has no space to grow, and drivers keep offsets into it.
+    // Sets the second interrupt and its core to 0. In the operating system's tree, fit_os_tree() removes them.
     for (int offset : {12, 16, 20}) set_cell(fdt, "/arm-pmu", "interrupts", offset, 0);
     set_cell(fdt, "/arm-pmu", "interrupt-affinity", 4, 0);
   }

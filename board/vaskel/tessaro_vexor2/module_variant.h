@@ -29,7 +29,7 @@ class ModuleVariant {
   bool has_usb3_instead_of_pcie() const { return options() == '1' || options() == '3'; }
   bool has_rtc() const { return options() != '2' && options() != '3'; }
   bool has_temperature_sensor() const { return sensor() != '0' && sensor() != '2'; }
-  // Returns 0 if the device tree already has the right size.
+  // Returns 0 if the size in the device tree is to be kept.
   u64 ram_size() const;
 
  private:
@@ -37,7 +37,7 @@ class ModuleVariant {
   u32 a_, b_;
 };
 
-// Adapt a device tree to the module. Errors are logged and otherwise ignored.
+// Adapt a device tree to the module. Errors are ignored, but most are logged.
 void fit_loader_tree(void *fdt, const ModuleVariant &variant);
 void fit_os_tree(void *fdt, const ModuleVariant &variant);
 

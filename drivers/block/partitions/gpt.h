@@ -53,7 +53,7 @@ struct GptTable {
 // Returns 0 if both copies are valid and where they should be; `table` is the backup copy then.
 [[nodiscard]] int gpt_verify_headers(blk_desc *desc, GptTable *table);
 [[nodiscard]] int gpt_verify_partitions(blk_desc *desc, const disk_partition *partitions, int parts, GptTable *table);
-// Rewrites a damaged copy from the valid one, and the protective MBR if the first block has no boot signature.
+// Rewrites a damaged copy or a differing backup, and the protective MBR if the first block has no boot signature.
 [[nodiscard]] int gpt_repair_headers(blk_desc *desc);
 
 // The first block of the entries of a new table.

@@ -10,7 +10,7 @@ namespace tarn {
 
 constexpr int MAX_SEARCH_PARTITIONS = 128;
 constexpr int PART_NAME_LEN = 32, PART_TYPE_LEN = 32;
-inline constexpr char BOOT_PART_TYPE[] = "Q-Tarn";  // the `type` of all partitions: see disk_partition
+inline constexpr char BOOT_PART_TYPE[] = "Q-Tarn";  // disk_partition::type of every partition
 
 // Flags of disk_partition::bootable.
 constexpr int PART_BOOTABLE = 0x1;  // marked as active (DOS) or as legacy-bootable (GPT)

@@ -49,7 +49,7 @@ bool has_device(const udevice *disk, int part = 0) {
   return false;
 }
 
-// Makes transfers fail for partition devices that are in use and can't be removed: their blocks may hold something else
+// Makes transfers fail for partition devices that remain because one is in use: their blocks may hold something else
 // now.
 void cut_off_partitions(udevice *disk) {
   for (const udevice &child : children(disk))

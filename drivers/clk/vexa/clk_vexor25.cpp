@@ -1,4 +1,4 @@
-// The clocks of this SoC that the loader can reach: 140 gates and multiplexers in front of the peripherals, fed by the
+// The clocks of this SoC that the loader can reach: 140, each with a gate and some with a multiplexer, fed by the
 // clocks of the secure firmware. A parent is a position in the "clocks" list of the controller's node, as described in
 // dts/clocks.dtsi.
 #include "clk_vexa.h"
@@ -9,7 +9,8 @@ namespace tarn {
 namespace {
 
 // Name, register and bit of each gate. Clocks of one peripheral often share a gate. Gates that none of our clocks uses
-// are named by their number.
+// are named by their number. Known to match the real SoC are ADC12, DSI, ETH1, I2C1, IS2M, LTDC, MCO1, MCO2, USART2 and
+// VREF, and the registers of ADC3, DTS, LVDS, USB2PHY1, USB2PHY2 and USB3PCIEPHY. Check the others in its manual.
 // clang-format off
 #define VEXOR25_GATES(X) \
   X(ADC12, 0x7e8, 1) X(ADC3, 0x7ec, 1) X(ADF1, 0x7d8, 1) X(CCI, 0x860, 1) X(CRC, 0x8b0, 1) X(CRYP1, 0x87c, 1) \
@@ -80,6 +81,7 @@ constexpr clk_parent_data dsiphy_src[] = {from_list(35), from_list(0)};
 constexpr clk_parent_data lvdsphy_src[] = {from_list(39), from_list(0)};
 constexpr clk_parent_data dts_src[] = {from_list(1), from_list(0), from_list(2)};
 
+// All of them, and their parents, are known to match the real SoC.
 constexpr vexa_mux_cfg vexor25_muxes[] = {
     {mco1_src, 0x494, 0, 1},        {mco2_src, 0x498, 0, 1},      {adc12_src, 0x7e8, 12, 1},
     {adc3_src, 0x7ec, 12, 2},       {usb2phy1_src, 0x800, 15, 1}, {usb2phy2_src, 0x804, 15, 1},
@@ -97,7 +99,9 @@ constexpr clock_config composite(uint id, const char *name, Mux mux, Gate gate, 
   return {id, name, {}, 0, security, gate, mux};
 }
 
-// Number in device trees, name, parent or multiplexer, gate, and `sec_id` for the access check.
+// Number in device trees, name, parent or multiplexer, gate, and `sec_id` for the access check. All numbers in device
+// trees are known to match the real SoC; parents and `sec_id` only for ck_ker_ltdc, clk_lanebyte, ck_ker_eth1,
+// ck_ker_eth1ptp, and the clocks of ADC12, I2C1, IS2M, MCO1, MCO2, USART2 and VREF. Check the others in its manual.
 constexpr clock_config vexor25_clock_cfg[] = {
     gated(101, "ck_icn_p_adc12", 7, GATE_ADC12, rif(58)),
     composite(308, "ck_ker_adc12", ADC12_SRC, GATE_ADC12, rif(58)),

@@ -25,8 +25,8 @@ struct SectorRange {
 };
 
 // Finds the sectors of an address range, which must start and end at sector boundaries. A range that goes past the end
-// of the bank stops at the last sector. Returns 1 after printing a message. Returns 0 and leaves `count` 0 if the range
-// isn't in the flash.
+// of the bank stops at the last sector. Returns 0, or 1 after printing an error message. If the range isn't in the
+// flash, returns 0 and leaves `count` 0.
 int flash_fill_sect_ranges(ulong addr_first, ulong addr_last, SectorRange *range) {
   const flash_info_t *info = &flash_info[0];
   if (addr_first > addr_last || !flash_is_known(info)) return 0;

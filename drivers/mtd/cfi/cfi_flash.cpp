@@ -1,4 +1,4 @@
-// Finds the bank of memory-mapped NOR flash. Its address is in the device tree, everything else is read from the chips.
+// Finds the bank of memory-mapped NOR flash. Its address is in the device tree; the chips identify themselves.
 #include "arch/global_data.h"
 #include "arch/image_layout.h"
 #include "cfi.h"
@@ -63,7 +63,7 @@ void identify(flash_info_t *info) {
   printf("- Size = 0x%08lx = %ld MB\n", info->size, info->size >> 20);
 }
 
-// Protects the sectors of the loader itself and of its settings.
+// Protects the sectors of the environment, and those of the loader if it is linked to run from this flash.
 void flash_protect_default() {
   auto protect = [](ulong first, ulong last) { flash_protect(FLASH_PROTECT_SET, first, last, flash_get_info(first)); };
   protect(kTextBase, kTextBase + (_end - __image_copy_start) - 1);

@@ -42,7 +42,8 @@ void remove_device(mtd_device *dev);
 void free_device(mtd_device *dev);
 void clear_ids();
 
-// The values of "mtdids" and "mtdparts" if these variables aren't set. They describe the partitions in the device tree.
+// The values of "mtdids" and "mtdparts" if these variables aren't set. They describe the partitions that existed at the
+// first use, or after return_to_defaults().
 struct Defaults {
   const char *ids, *parts;
 };
@@ -54,7 +55,7 @@ void return_to_defaults();
 [[nodiscard]] int publish_table();
 [[nodiscard]] int add_partition(const char *text);
 
-// Parses "<mtd-id>:<partition>,..." and moves `text` past it. Returns a new device, or null after printing a message.
+// Parses "<mtd-id>:<partition>,..." and moves `text` past it. Returns a new device, or null on failure.
 mtd_device *parse_device(const char **text);
 [[nodiscard]] bool parse_ids(const char *text);
 // Writes a size with its unit, such as 64k.

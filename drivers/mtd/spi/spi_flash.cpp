@@ -58,8 +58,8 @@ int spi_flash_std_probe(udevice *dev) {
   return error;
 }
 
-// Unregisters the memory even if the chip reports an error, because its record is freed with the device. Only UBI keeps
-// flash memories open, so it is detached first.
+// Unregisters the memory even if the chip reports an error, because its record is freed with the device. UBI may still
+// use it, so it is detached first.
 int spi_flash_std_remove(udevice *dev) {
   spi_nor *nor = nor_of(dev);
   if (mtd_is_used(&nor->mtd)) ubi_detach();

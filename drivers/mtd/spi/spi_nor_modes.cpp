@@ -67,7 +67,7 @@ int spi_nor_set_4byte_mode(spi_nor *nor, bool on) {
     case MAKER_MICRON_OCTAL: {
       if (int error = write_enable(nor)) return error;
       int error = nor->write_reg(nor, opcode, nullptr, 0);
-      (void)write_disable(nor);  // an error does no harm: every write and erase enables writing itself
+      (void)write_disable(nor);  // on an error, writing just stays enabled, which does no harm
       return error;
     }
     case MAKER_WINBOND: {

@@ -44,7 +44,7 @@ void Scan::add_to_list(list_head *list, bool to_head) {
 }
 
 // The first image sequence number found is that of the whole device. PEBs with a different one are left over from
-// another image.
+// another image, and make attaching fail.
 int Scan::take_image_seq() {
   u32 image_seq = ec_hdr_->image_seq;
   if (!ubi_->image_seq) ubi_->image_seq = image_seq;

@@ -37,7 +37,7 @@ struct ubi_attach_info {
   ~ubi_attach_info();
   ubi_attach_info(const ubi_attach_info &) = delete;
 
-  HeapPtr<ubi_ainf_peb> pebs;  // a record for each PEB; null without memory
+  HeapPtr<ubi_ainf_peb> pebs;  // one for each PEB; null if out of memory
   rb_root volumes{};
   list_head corr, free, erase, alien;
   int corr_peb_count = 0, empty_peb_count = 0, alien_peb_count = 0;

@@ -7,7 +7,8 @@
 namespace tarn {
 namespace {
 
-// Whether a failed read is the fault of the target PEB, as an ECC error is, and not of missing memory or a failing bus.
+// Whether a failed read becomes MOVE_TARGET_RD_ERR: it is the target PEB's fault, not that of missing memory or a
+// failing bus. The codes for damaged headers already equal MOVE_TARGET_RD_ERR and MOVE_TARGET_WR_ERR.
 bool is_error_sane(int err) {
   return err != -EIO && err != -ENOMEM && err != -ETIMEDOUT && err != UBI_IO_BAD_HDR && err != UBI_IO_BAD_HDR_EBADMSG;
 }

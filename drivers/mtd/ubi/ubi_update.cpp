@@ -64,8 +64,8 @@ int ubi_start_update(ubi_device *ubi, ubi_volume *vol, s64 bytes) {
     if (int err = ubi_eba_unmap_leb(ubi, vol, lnum)) return err;
   }
   if (!bytes) return finish(ubi, vol, 0);
-  // Erase the old LEBs before any new one is written: their headers disagree about the volume's size, so a mixture of
-  // both could not be attached.
+  // Erase the old LEBs before any new one is written: in a static volume, all headers must contain the same size, or it
+  // can't be attached.
   if (int err = ubi_wl_flush(ubi, vol->vol_id, -1)) return err;
   vol->upd_bytes = bytes;
   vol->upd_received = 0;

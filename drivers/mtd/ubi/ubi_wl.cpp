@@ -1,8 +1,8 @@
 // Wear levelling: hands out erased physical eraseblocks, takes back and erases those that are no longer needed, and
 // retires the ones that went bad.
 //
-// Every good PEB is in exactly one state: free, used, waiting to be scrubbed, erroneous, just handed out (protected
-// from being moved until ten more have been erased), or queued for erasure.
+// Every tracked PEB is in one state: free, used, waiting to be scrubbed, erroneous, just handed out (protected from
+// being moved until ten more have been erased), or queued for erasure.
 #include "ubi_wl.h"
 
 #include <algorithm>

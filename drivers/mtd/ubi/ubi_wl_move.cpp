@@ -95,7 +95,7 @@ int ubi_wear_leveling_worker(ubi_device *ubi) {
     ubi_err(ubi, "wear_leveling_worker", "too many erroneous eraseblocks (%d)\n", ubi->erroneous_peb_count);
     return fail(ubi, move, vol_id, lnum, result);
   }
-  // Don't try again in this run: the next attempt would choose the same two PEBs and wear them out.
+  // Don't try again in this run: the same two PEBs might be chosen, and each attempt wears the target.
   ubi->move_failed = true;
   Failure failure = blame(result, move.scrubbing);
   ubi_wl_place(ubi, move.from, failure.source);

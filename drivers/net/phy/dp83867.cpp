@@ -89,7 +89,7 @@ int configure_rgmii(phy_device *phydev, const dp83867_private &settings) {
   int control = read_register(phydev, kPhyControl);
   if (control < 0) return control;
   control = (control & ~(kFifoDepthMask | kForceLinkGood)) | (settings.fifo_depth << kFifoDepthShift & kFifoDepthMask);
-  // If a strap pin was read wrongly at power-on, a reserved bit is set that prevents the PHY from receiving.
+  // The strap pins may have set a reserved bit. Clear it.
   if (read_vendor(phydev, kStrapStatus1) & kReservedStrapSet) control &= ~kReservedStrap;
   if (int error = write_register(phydev, kPhyControl, control)) return error;
 

@@ -32,7 +32,7 @@ struct LinkStatus {
   int full_duplex;
   int speed_shift;
 
-  // Reads the status until its `up` bit is set, printing a dot every second. Returns false on timeout.
+  // Reads the status until its `up` bit is set, with a dot every 1000 reads. Returns false on timeout.
   bool wait(phy_device *phydev, int *status) const {
     constexpr int kRounds = 5001;
     for (int round = 0; round < kRounds; round++) {

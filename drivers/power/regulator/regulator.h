@@ -56,7 +56,7 @@ struct dm_regulator_ops {
   int (*set_mode)(udevice *dev, int mode_id);
 };
 
-// These return -ENOSYS if the regulator lacks the operation, or if `dev` is null.
+// Operations return -ENOSYS if the regulator lacks them, or if `dev` is null.
 int regulator_get_value(udevice *dev);
 [[nodiscard]] int regulator_set_value(udevice *dev, int uV);
 [[nodiscard]] int regulator_set_value_force(udevice *dev, int uV);

@@ -6,7 +6,7 @@
 namespace tarn {
 
 struct regulator_common_plat {
-  gpio_desc gpio;  // without a device, the regulator is always on
+  gpio_desc gpio;  // its `dev` is null if the regulator is always on
   uint startup_delay_us, off_on_delay_us;
   uint enable_count;
 };

@@ -1,4 +1,4 @@
-// The regulator class: keeps requests within the limits of the device tree and waits until a new voltage has settled.
+// The regulator class: refuses requests outside the device tree's limits, and waits until a new voltage has settled.
 #include <cstdlib>
 #include <cstring>
 

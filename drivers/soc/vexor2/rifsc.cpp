@@ -1,6 +1,6 @@
-// The resource-isolation firewall in front of the peripherals. Each peripheral belongs to the secure world or to one
-// processor, or is shared by means of a semaphore. Only those that we may use are bound, and each semaphore is held
-// only while the peripheral is in use.
+// The resource-isolation firewall in front of the peripherals. It can reserve a peripheral for the secure world or for
+// one processor, or let several share it by means of a semaphore. Only those that we may use are bound, and each
+// semaphore is held only while the peripheral is in use.
 #include "arch/global_data.h"
 #include "common/console/log.h"
 #include "common/panic/panic.h"

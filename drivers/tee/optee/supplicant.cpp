@@ -1,5 +1,5 @@
 // The supplicant, which serves requests of the secure OS for resources of the normal world: memory, and transfers on
-// I2C buses that the secure OS has no driver for. File storage is not provided.
+// I2C buses. File storage is not provided.
 #include <iterator>
 
 #include "drivers/i2c/i2c.h"

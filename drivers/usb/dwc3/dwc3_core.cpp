@@ -116,7 +116,7 @@ void reset_core_and_phys(dwc3 *dwc) {
 }
 
 u32 clock_gating(const dwc3 *dwc, u32 control) {
-  // As hosts, these releases lose the frame counter while their clock is gated.
+  // These releases keep their clock running if they can be hosts.
   bool needs_clock =
       dwc->dr_mode != USB_DR_MODE_PERIPHERAL && dwc->revision >= kRelease210a && dwc->revision <= kRelease250a;
   return needs_clock ? control | Global::no_clock_gating | Global::sof_sync : control & ~Global::no_clock_gating;

@@ -26,8 +26,7 @@ int await_command(Condition still_active) {
   return -ETIMEDOUT;
 }
 
-// Makes the controller discard the endpoints of the previous configuration before the first one of a new configuration
-// is set up.
+// Sends kStartConfiguration before endpoint 0 or the first other endpoint of a configuration is set up.
 int start_new_config(dwc3_ep *dep) {
   dwc3 *dwc = dep->dwc;
   if (dep->number == 1) return 0;

@@ -50,7 +50,7 @@ int dwc3_gadget_pullup(usb_gadget *gadget, int is_on) {
   return -ETIMEDOUT;
 }
 
-// Sets the speed at which to connect: the highest one that both the port and the bound functions support.
+// Sets the speed at which to connect. From release 2.20a on, it is limited to what port and bound functions support.
 void set_speed(dwc3 *dwc) {
   dwc3_speed speed = DWC3_SUPER_SPEED;
   if (dwc->revision >= kRelease220a) {

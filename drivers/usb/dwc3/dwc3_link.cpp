@@ -33,8 +33,7 @@ bool leaves_power_saving(const dwc3 *dwc, dwc3_link_state next) {
   return next == DWC3_LINK_U0 && (dwc->link_state == DWC3_LINK_U1 || dwc->link_state == DWC3_LINK_U2);
 }
 
-// Disables the link states U1 and U2 until all transfers have ended: releases before 1.83a lose data if the link enters
-// them again at once.
+// Disables the link states U1 and U2 until all transfers have ended. Only for releases before 1.83a.
 void keep_awake(dwc3 *dwc) {
   u32 control = dwc->regs.read(Device::control);
   if (!dwc->u1u2) dwc->u1u2 = control & Device::u1u2_enables.mask();

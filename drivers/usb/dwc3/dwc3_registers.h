@@ -1,4 +1,4 @@
-// The registers of the DWC3 dual-role controller that its device side uses, and the records that it reads and writes in
+// The registers of the DWC3 dual-role controller except its xHCI ones, and the records that it reads and writes in
 // memory. All offsets count from the controller's base.
 #pragma once
 
@@ -85,7 +85,7 @@ struct Dwc3Device {
   static constexpr Bit soft_reset{control, 30}, run{control, 31};
 
   static constexpr Reg32 event_enable{0xc708};  // DEVTEN
-  static constexpr u32 kEvents = 0x1e1f;        // disconnect to wake-up, and the errors
+  static constexpr u32 kEvents = 0x1e1f;        // disconnect to wake-up, and bits 9-12
 
   static constexpr Reg32 status{0xc70c};  // DSTS
   static constexpr Field connected_speed{status, 2, 0}, frame{status, 16, 3}, link{status, 21, 18};

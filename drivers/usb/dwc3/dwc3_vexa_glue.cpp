@@ -15,7 +15,7 @@ struct Usb3DualRole {
   static constexpr u32 kUsb2Only = 3;
 };
 
-// The controller reads the new setting when it leaves reset.
+// Resets the controller after its setting has changed.
 void pulse_resets(udevice *wrapper) {
   auto *glue = plat<dwc3_glue_data>(wrapper);
   if (int error = reset_assert_bulk(&glue->resets)) {

@@ -61,7 +61,7 @@ bool ep_matches(usb_gadget *gadget, usb_ep *ep, usb_endpoint_descriptor *desc) {
   return !gadget->ops->ep_conf || gadget->ops->ep_conf(gadget, ep, desc) == 0;
 }
 
-// All endpoints of the DWC3 controller are alike. Preferring certain ones keeps the numbers that hosts are used to.
+// Returns the name of the endpoint to try before all others, or an empty string if there is none.
 const char *preferred_endpoint(const usb_gadget *gadget, const usb_endpoint_descriptor *desc) {
   if (strcmp(gadget->name, "dwc3-gadget")) return "";
   switch (usb_endpoint_xfer_type(desc)) {

@@ -25,8 +25,8 @@ enum usb_device_state : int {
   USB_STATE_SUSPENDED,
 };
 
-// A transfer. The buffer must start on a cache line and share its last line with no other data. The controller may
-// write to an OUT buffer beyond `length`, up to the end of the last packet.
+// A transfer. The buffer must start on a cache line and share its last line with no other data. Except on endpoint 0,
+// the `length` of an OUT transfer must be a multiple of the packet size.
 struct usb_request {
   void *buf;
   u32 length;

@@ -29,7 +29,7 @@ void for_each_port(const ehci_ctrl *ctrl, Change change) {
   }
 }
 
-// Resumes ports that an earlier boot stage has suspended: they would not notice the reset.
+// Resumes the ports that ehci_shutdown() suspended when USB was last stopped.
 void resume_ports(const ehci_ctrl *ctrl) {
   bool any = false;
   for_each_port(ctrl, [&any](u32 value) {

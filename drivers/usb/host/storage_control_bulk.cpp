@@ -22,7 +22,7 @@ void clear_stall(usb_device *udev, usb_pipe pipe) {
   udev->status = status;
 }
 
-// Moves data in pieces, which the device may split further. Also returns 0 if the device ends the data early with a
+// Moves data in pieces, and resumes a piece after an error. Also returns 0 if the device ends the data early with a
 // short packet; `moved` tells how much was transferred.
 int us_one_transfer(us_data *us, usb_pipe pipe, u8 *data, u32 length, u32 *moved) {
   constexpr int kMostRetries = 10;

@@ -104,7 +104,7 @@ int usb_setup_device(usb_device *udev, bool do_read, const usb_device *parent) {
     return err;
   }
   if (int err = usb_setup_descriptor(udev, do_read)) return err;
-  if (!parent) (void)usb_reset_root_port(udev);  // few controllers need it
+  if (!parent) (void)usb_reset_root_port(udev);  // none of our controllers needs it
   udev->devnum = address;
   if (int err = set_address(udev)) return err;
   mdelay(10);

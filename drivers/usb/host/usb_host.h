@@ -110,7 +110,7 @@ int usb_maxpacket(const usb_device *udev, usb_pipe pipe);
 [[nodiscard]] int usb_get_configuration_no(usb_device *udev, int cfgno, u8 *buffer, int length);
 [[nodiscard]] int usb_get_string(usb_device *udev, u16 langid, u8 index, void *buf, int size);
 [[nodiscard]] int usb_string(usb_device *udev, int index, char *buf,
-                             size_t size);  // as ASCII; returns its length or a negative error
+                             size_t size);  // in Latin-1; returns its length or an error
 [[nodiscard]] int usb_set_interface(usb_device *udev, int interface, int alternate);
 int usb_clear_halt(usb_device *udev, usb_pipe pipe);
 

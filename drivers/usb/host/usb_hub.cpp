@@ -161,7 +161,7 @@ void scan_all_ports() {
   running = true;
   while (!list_empty(&usb_scan_list)) {
     schedule();
-    ulong now = get_timer(0);  // the same for all ports of a hub, so that they are always scanned in order
+    ulong now = get_timer(0);  // read once, so that no port of a hub is scanned before an earlier one
     for (usb_device_scan &scan : list_range<&usb_device_scan::list>(&usb_scan_list))
       if (usb_scan_port(scan, now)) drop(scan);
   }

@@ -66,7 +66,7 @@ struct usb_tt {
 struct usb_hub_device {
   usb_device *pusb_dev;
   usb_hub_descriptor desc;
-  ulong connect_timeout, query_delay;  // points of time, in ms
+  ulong connect_timeout, query_delay;  // absolute times, in ms
   u8 overcurrent_count[255];           // by port
   int hub_depth;                       // hubs between this one and the root hub; -1 for the root hub
   usb_tt tt;

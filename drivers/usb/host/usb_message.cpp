@@ -10,8 +10,7 @@
 namespace tarn {
 namespace {
 
-// Waits for controllers that complete a transfer later, and clear USB_ST_NOT_PROC then. The others have already cleared
-// it.
+// Waits for controllers that complete a transfer later, and clear USB_ST_NOT_PROC then. At present, there are none.
 void wait_until_processed(const usb_device *udev, int timeout) {
   while ((udev->status & USB_ST_NOT_PROC) && timeout-- > 0) mdelay(1);
 }

@@ -261,7 +261,7 @@ int xhci_check_maxpacket(xhci_ctrl *ctrl, usb_device *udev) {
 }
 
 // When a device clears the halt of an endpoint, it also resets the endpoint's data toggle. The controller must do the
-// same. Unless it considers the endpoint halted, too, only configuring the endpoint again resets the toggle.
+// same. If it doesn't consider the endpoint halted, the endpoint must be configured again for that.
 int xhci_restart_toggle(xhci_ctrl *ctrl, const usb_device *udev, int id) {
   const xhci_virt_device *device = device_of(ctrl, udev);
   if (!device || id <= int{kControlEndpoint} || !device->eps[id - 1].trbs) return 0;

@@ -106,7 +106,7 @@ int otm8009a_panel_enable_backlight(udevice *dev) {
   if (int error = set_picture(dev, device)) return error;
   for (const DsiWrite &write : kPictureOn) send(dev, write);
 
-  // The panel must have received a command in high-speed mode once.
+  // Sends one command in high-speed mode.
   device->mode_flags &= ~MIPI_DSI_MODE_LPM;
   send(dev, dsi_write(MIPI_DCS_WRITE_CONTROL_DISPLAY));
   device->mode_flags |= MIPI_DSI_MODE_LPM;

@@ -73,8 +73,7 @@ Pair read_pair(const vexa_ltdc_priv *ltdc, const Reg32 &reg) {
   return {(value & kHighField) >> 16, value & ltdc->layout->low_field};
 }
 
-// To rotate the picture by a quarter turn, the controller writes it to these buffers in lines, and reads it back in
-// columns.
+// To rotate the picture by a quarter turn, the controller needs two buffers in memory.
 int set_up_rotation_buffers(udevice *dev, const vexa_ltdc_priv *ltdc, u32 width, u32 height) {
   constexpr u32 kWidest = 1366, kBytesPerPixel = 6;
   const char *function = "vexa_ltdc_set_mode", *name = dev->name;
@@ -166,7 +165,7 @@ const LtdcLayout *ltdc_layout(u32 version) {
 
 void ltdc_set_mode(udevice *dev, const vexa_ltdc_priv *ltdc, const display_timing &timing, u32 rotation) {
   const Mmio &regs = ltdc->regs;
-  struct Ends {  // the last pixel or line of each part, counted from the start of the synchronisation
+  struct Ends {  // the last pixel or line of each part, counted from the start of the sync pulse
     u32 sync, back, active, total;
   };
   auto ends = [](u32 sync, u32 back, u32 active, u32 front) {

@@ -135,7 +135,7 @@ LvdsPll find_pll_settings(u32 reference_khz, u32 target_khz) {
   return best;
 }
 
-// The PHY requires this order: power, lanes, PLL.
+// The registers must be written in this order.
 void start_pll(const Mmio &phy, const LvdsPll &pll) {
   phy.write(LinkPhy::pll_dividers, pll.bdiv | pll.ndiv << 16);
   phy.write(LinkPhy::pll_multiplier, pll.mdiv);

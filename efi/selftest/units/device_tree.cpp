@@ -23,7 +23,7 @@ class RootProperties {
  public:
   RootProperties() : tree_{bytes_at(fdt, fdt->totalsize)}, structure_{from(fdt->off_dt_struct)} {}
 
-  // Returns nothing if there is no such property, or if the tree is damaged, after printing a message.
+  // Returns nothing if there is no such property or, after printing a message, if the tree is damaged.
   std::optional<ByteView> find(std::string_view name) {
     for (int depth = 0;;) {
       auto token = structure_.take<be32>();

@@ -1,4 +1,4 @@
-// Checks that firmware images which can be updated are listed in the ESRT, the table that tells operating systems.
+// Checks that firmware images which can be updated are listed in the ESRT, where operating systems find them.
 #include <algorithm>
 
 #include "efi/api/capsule.h"

@@ -59,7 +59,7 @@ int check_refused_removal() {
                                                                             &interface2, &guid3, &interface3, nullptr);
   if (status == EFI_INVALID_PARAMETER) return 0;
   {
-    EfiEntry entry;
+    EfiEntry entry;  // printf() isn't called through the tables, so it needs the loader's global data
     printf("%lx", status);
   }
   return efi_st_error("UninstallMultipleProtocolInterfaces did not catch error\n");

@@ -1,4 +1,4 @@
-// Moves the firmware to other virtual addresses, as an operating system does.
+// Gives two pages other virtual addresses, as an operating system does.
 #include <utility>
 
 #include "efi/selftest/unit_test.h"

@@ -9,7 +9,7 @@
 namespace tarn {
 namespace {
 
-constexpr int kSmallestNode = 56;  // in blocks with at least dark_wm bytes of space, this much of it is never dark
+constexpr int kSmallestNode = 56;  // if a block has dark_wm bytes of space or more, at least this many aren't dark
 
 bool is_on_heap(int cat) { return cat >= LPROPS_DIRTY && cat <= LPROPS_FREE; }
 ubifs_lpt_heap &heap_of(ubifs_info *c, int cat) { return c->lpt_heap[cat - 1]; }

@@ -74,8 +74,8 @@ class CollisionSearch {
     }
   }
 
-  // The position after the last branch of a node is equivalent to the one before the first branch of the next node.
-  // This changes the former into the latter, because that is where the keys of the levels above lead.
+  // A key can be inserted after the last branch of a node or before the first one of the next node. This chooses the
+  // latter, because that is where searches for the key lead.
   int prefer_next_node() {
     if (at_->n != at_->znode->child_cnt - 1) return 0;
     if (int err = ubifs_tnc_next(c_, at_)) return err == -ENOENT ? -EINVAL : err;

@@ -12,7 +12,7 @@ namespace tarn::simboard {
 
 constexpr size_t kCardBlock = 512;
 
-// Bits of the status word in a response; each is reported once.
+// Bits of the status word in a response; each error is reported once.
 enum CardStatus : uint32_t {
   kSwitchError = 1u << 7,
   kReadyForData = 1u << 8,

@@ -1,5 +1,5 @@
 // Panels on a DSI link, which receive its messages. Each kind of panel has a controller chip whose registers must be
-// set as its data sheet says, before the panel is woken and switched on. If anything is missing, the panel stays dark.
+// set to certain values, and the panel must be woken and switched on. If anything is missing, it stays dark.
 #pragma once
 
 #include <cstdint>

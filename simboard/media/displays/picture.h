@@ -22,7 +22,7 @@ struct Picture {
   std::vector<Rgb> pixels;  // line by line
 };
 
-// Writes a PPM file if the name ends in ".ppm", else a PNG file. Throws with a message that names the file.
+// Writes a PPM file if the name ends in ".ppm", else a PNG file. If this fails, throws an error that names the file.
 void write_picture(const Picture &picture, const std::filesystem::path &file);
 
 }  // namespace tarn::simboard

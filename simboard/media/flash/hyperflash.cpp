@@ -65,7 +65,7 @@ HyperFlash::Sector HyperFlash::sector_at(uint64_t address) const {
   return {address / kSector * kSector, kSector};
 }
 
-// The block that all addresses of a buffered write must be in: the sector, or 4 KiB where there are small sectors.
+// The block that all addresses of a buffered write must be in: a sector of 256 KiB, or 4 KiB of a smaller sector.
 uint64_t HyperFlash::command_block(uint64_t address) const {
   Sector sector = sector_at(address);
   return sector.size == kSector ? sector.start : address / kSmall * kSmall;

@@ -25,7 +25,7 @@ class Network {
   virtual void send(const Frame &frame, Nanoseconds now) = 0;  // from the board
   virtual std::optional<Frame> receive(Nanoseconds now) = 0;   // the next one that has reached the board
   virtual Nanoseconds next_frame_at(Nanoseconds now) = 0;      // when to call receive() again
-  // The board was switched off, or went back to a saved state: what was on its way is lost.
+  // The board was reset, or went back to a saved state: what was on its way is lost.
   virtual void restart() {}
 };
 

@@ -60,7 +60,7 @@ class UsbComputerEnd {
   // Handles what is due, and returns when to call it again. It is also called whenever the device has changed
   // something.
   virtual Nanoseconds attend(UsbDeviceEnd &device, Nanoseconds now) = 0;
-  // The board was switched off, or went back to a saved state.
+  // The board or its port was reset, the board went back to a saved state, or the cable was plugged in.
   virtual void restart() = 0;
 };
 

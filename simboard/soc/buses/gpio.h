@@ -35,7 +35,7 @@ class Gpio : public StatefulPeripheral<GpioState> {
   void drive(unsigned line, std::optional<bool> level);
   void add_resistor(unsigned line, bool level);
   bool level(unsigned line) const { return levels() >> line & 1; }
-  // Called when a line's level changes, by whichever side.
+  // Called when the firmware or drive() changes a line's level, but not when a reset does.
   std::function<void(unsigned line, bool level)> changed;
 
   enum class Mode { kInput, kOutput, kAlternate, kAnalog };

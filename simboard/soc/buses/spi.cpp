@@ -136,8 +136,7 @@ bool Spi::shift_frame() {
 std::byte Spi::exchange(std::byte sent) {
   bool mirror = state.configuration2 & kLowestBitFirst;
   uint32_t mode = state.configuration2 >> 17 & 3;
-  // The chips sample at rising edges. In two of the four clock modes, the first rising edge comes only after the first
-  // bit, so that all bits arrive shifted by one.
+  // The chips sample at rising edges. Two of the four clock modes don't suit them: all bits arrive shifted by one.
   bool phase = state.configuration2 & kPhase, polarity = state.configuration2 & kPolarity, shifted = phase != polarity;
   if (mirror) sent = mirrored(sent);
   if (shifted) sent = sent << 1 | std::byte(1);

@@ -51,7 +51,7 @@ void Display::connect(Panel panel, Gpio &gpio, std::span<std::byte> tree) {
   };
 }
 
-// The LVDS transmitter has no buffer: a display controller that sends to it must run from the transmitter's clock.
+// While the display controller sends to the LVDS transmitter, it runs from the transmitter's clock.
 std::expected<VideoStream, std::string> Display::sent() const {
   bool to_lvds = syscfg_.setting(kOutputSelection) == kToLvds;
   return ltdc.output(to_lvds ? clocks_.pixels_following(lvds.pixel_clock()) : clocks_.pixels());

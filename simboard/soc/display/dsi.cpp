@@ -48,7 +48,7 @@ constexpr uint32_t kVideoToLink = 1 << 3;
 constexpr uint32_t kEverythingEmpty = 0x15;
 constexpr uint32_t kLowPowerMessages = 0x10f7f00;
 
-// Registers that must be set while the host controller is off, according to its data sheet.
+// Registers that can be set only while the host controller is off.
 bool is_set_up_while_off(uint32_t offset) {
   return (offset >= kChannel && offset <= 0x14) || (offset >= kMode && offset <= kActiveLines);
 }
@@ -109,7 +109,7 @@ void Dsi::write(uint32_t offset, unsigned width, uint32_t value) {
   state.registers[offset / 4] = value;
 }
 
-// A message that can't be sent is lost, as on the chip.
+// A message that can't be sent is lost.
 void Dsi::send(uint32_t header) {
   std::vector<uint8_t> message = std::exchange(state.payload, {});
   bool low_power = (reg(kCommandMode) & kLowPowerMessages) == kLowPowerMessages;

@@ -1,6 +1,6 @@
 // The LVDS transmitter: for each pixel, it sends seven bits on each of four data lanes. Its registers select what each
-// of these bits carries, which must match the panel. It has no buffer, so the display controller must run from the
-// clock of the first link.
+// of these bits carries, which must match the panel. The display controller that sends to it runs from the clock of the
+// first link.
 #pragma once
 
 #include <array>
@@ -33,7 +33,7 @@ class Lvds : public StatefulPeripheral<LvdsState> {
 
  private:
   uint32_t reg(uint32_t offset) const { return state.registers[offset / 4]; }
-  uint64_t bits_per_second(uint32_t phy) const;  // on each lane; 0 while the PLL of this link doesn't run
+  uint64_t bits_per_second(uint32_t phy) const;  // on each lane; 0 while the link's PLL or lanes are off
   unsigned sent_bit(unsigned output, unsigned slot) const;
 
   const DisplayClocks &clocks_;

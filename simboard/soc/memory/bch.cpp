@@ -8,7 +8,7 @@ namespace tarn::simboard {
 
 namespace {
 
-// The finite field of the code's symbols: powers of its generator, and logarithms.
+// The finite field GF(2^13): powers of its generator, and logarithms.
 constexpr unsigned kOrder = 8191;
 
 struct Field {

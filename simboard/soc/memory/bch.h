@@ -1,4 +1,4 @@
-// The code with which the memory controller protects the sectors of NAND pages: binary BCH over 13-bit symbols.
+// The code with which the memory controller protects the sectors of NAND pages: binary BCH over GF(2^13).
 #pragma once
 
 #include <array>

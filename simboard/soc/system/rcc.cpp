@@ -26,7 +26,7 @@ constexpr struct {
   unsigned resource;
 } kOwnResources[] = {{0x58c, 107}, {0x494, 108}, {0x498, 109}};
 
-// Clock gates of debug blocks, and of the message memories of the Ethernet switch.
+// Clock gates of further blocks, which the wiring table doesn't list.
 constexpr uint32_t kFurtherGates[] = {0x560, 0x564, 0x568, 0x56c, 0x574, 0x81c, 0x820};
 
 constexpr std::string_view kLeftOn[] = {"usart2", "ospi1", "ospi2"};

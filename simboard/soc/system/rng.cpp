@@ -9,7 +9,7 @@ enum Register : uint32_t { kControl = 0x00, kStatus = 0x04, kData = 0x08, kNoise
 
 constexpr uint32_t kEnable = 1 << 2, kConditionalReset = 1 << 30;
 constexpr uint32_t kLocked = 1u << 31;
-// Clock error detection, the health tests, the divider and the three configuration fields.
+// Clock error detection, the divider and the three configuration fields.
 constexpr uint32_t kConfiguration = 0x0fffff20;
 constexpr uint32_t kReady = 1 << 0, kClockErrorNow = 1 << 1, kSeedErrorNow = 1 << 2, kClockError = 1 << 5,
                    kSeedError = 1 << 6;

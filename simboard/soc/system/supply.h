@@ -1,5 +1,5 @@
 // What a peripheral needs before the processor can reach its registers: a running clock, no reset, and the firewall's
-// consent. On the chip an access without them hangs the bus or is lost.
+// consent. An access without them is reported as a violation.
 #pragma once
 
 #include <unordered_map>

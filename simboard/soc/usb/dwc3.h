@@ -31,7 +31,7 @@ struct Dwc3Endpoint {
   bool active = false;
   uint64_t trb_address = 0;
   std::optional<Dwc3Trb> trb;
-  uint32_t moved = 0;  // bytes of the descriptor's buffer
+  uint32_t moved = 0;  // bytes of this descriptor that were transferred already
   bool asked = false;  // the firmware was told that the computer waits
 };
 

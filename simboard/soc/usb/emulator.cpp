@@ -87,7 +87,7 @@ void Emulator::start(const std::vector<std::string> &words, std::span<const int>
   process_ = fork();
   if (process_ < 0) fail("cannot be started");
   if (process_) return;
-  // Only async-signal-safe calls from here on: this is the copy of a process with threads.
+  // From here on, call nothing that takes a lock, such as malloc(): another thread may have held it at the fork.
   prctl(PR_SET_PDEATHSIG, SIGKILL);
   if (getppid() != parent) _exit(126);
   for (int descriptor : inherited) fcntl(descriptor, F_SETFD, 0);

@@ -18,7 +18,7 @@ TEST(BootSource, SetsBootVariablesAndSelectsTheEnvironment) {
   } cases[] = {
       {0x3100, "nand", "0", "UBI"},     {0x4100, "nor", "1", "SPIFlash"}, {0x6200, "usb", "0", "nowhere"},
       {0x7100, "spi-nand", "0", "UBI"}, {0x8100, "nor", "0", "Flash"},    {0x5600, "serial", "1", ""},
-      {0x4103, "usb", "0", "SPIFlash"},  // a download, requested by a key or before a reset
+      {0x4103, "usb", "0", "SPIFlash"},  // started from NOR, but a download is requested
   };
   for (auto &c : cases) {
     Session session{started_from(c.context)};

@@ -1,4 +1,4 @@
-// Starts a system from a card: after power-on without any key, and by commands.
+// Starts a system from a card: by itself after power-on, and by commands.
 #include <algorithm>
 #include <filesystem>
 #include <fstream>

@@ -63,7 +63,7 @@ class SecuredBoard : public Systems {
     return before_loading(tree);
   }
 
-  // Looks only once, before the first start of a system: pages that were ever written count as used.
+  // Looks only once, before any system starts: pages that one session accesses count as used in later ones.
   Unused look_for_unused() {
     static const Unused unused{*std::make_unique<Session>(board())};
     return unused;
@@ -76,7 +76,7 @@ class SecuredSystem : public SecuredBoard, public testing::WithParamInterface<Ki
  protected:
   using Places = std::vector<std::pair<std::string, Range>>;
 
-  // Returns where the loader has just written while it started a system.
+  // Returns where the loader has written while it started a system, and the reserved memory.
   Places places(Session &session, const Start &start) {
     Places places{{"the kernel's destination", {kKernel, kKernel + kernel_.size()}},
                   {"the ramdisk's destination", start.ramdisk},
@@ -109,8 +109,8 @@ class SecuredSystem : public SecuredBoard, public testing::WithParamInterface<Ki
     EXPECT_EQ(start.faults, "") << name << "\n" << start.last_output();
   }
 
-  // Returns a random layout. Some parts are at the start or end of a range in `places`, and the tree may claim more of
-  // the file than it needs.
+  // Returns a random layout. Some parts are near the start or end of a range in `places`, and the tree may claim more
+  // of the file than it needs.
   static std::optional<Pieces> laid_by_chance(std::mt19937 &random, const TakenApart &image, const Places &places) {
     Layout layout;
     uint64_t end_of_tree = 0;
@@ -199,8 +199,7 @@ TEST_F(SecuredBoard, RejectsAKernelThatOverlapsALoadable) {
   }
 }
 
-// Parts of a system may be loaded to any address that is at least kStack bytes below the stack, so the loader mustn't
-// use more.
+// The loader reserves kStack bytes for its stack (see arch_lmb_reserve()), so starting a system mustn't need more.
 TEST_F(SecuredBoard, NeedsLittleStack) {
   constexpr uint64_t kStack = 0x4000;
   Pieces pieces = TakenApart{system({.packer = "gzip"}, {})}.laid().value();
@@ -274,7 +273,7 @@ TEST_F(OpenBoard, DoesNotOverwriteRamdisksNearTheKernel) {
   }
 }
 
-// The loadable is at the highest address to which the ramdisk could move.
+// The loadable is in the highest block to which the ramdisk could move.
 TEST_F(OpenBoard, MovesNoRamdiskOntoALoadable) {
   expect_whole(TakenApart{system({.packer = "none"}, {{kTrace.start - 0x2000, "a loadable"}})}.laid().value());
 }

@@ -70,7 +70,7 @@ TEST(Resets, LinesMayBelongToTheSecureFirmware) {
   EXPECT_FALSE(held);
 }
 
-// An earlier boot stage has switched these supplies on and selected 1.8 V. Showing their status must not change that.
+// An earlier boot stage has switched "core" on and "io" to 1.8 V. Showing their status must not change that.
 TEST(Supplies, AreNotChangedByShowingTheirStatus) {
   constexpr uint32_t kBankB = 0x44250000, kMode = 0x00, kOutput = 0x14;
   Session session({.tree = board_tree_with(R"(

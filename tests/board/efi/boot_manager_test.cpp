@@ -52,7 +52,7 @@ TEST_F(BootManager, TriesBootNextBeforeBootOrder) {
   EXPECT_NE(session.run_command("env print -e BootCurrent").find("00000000: 02 00"), std::string::npos);
 }
 
-// Without any key, the board starts the system that BootOrder names or, if there is none, the program with the default
+// If nobody types, the board starts the system that BootOrder names or, if there is none, the program with the default
 // path for removable media.
 TEST_F(BootManager, StartsWithoutUserInput) {
   put(4, "/EFI/BOOT/BOOTAA64.EFI");

@@ -47,7 +47,7 @@ class Capsules : public testing::Test {
   std::string request_and_run() {
     session->run_ok("setenv dfu_alt_info 'mmc 0=fip part 0 4'");
     session->run_ok("env set -e -nv -bs -rt OsIndications =0x0000000000000004");
-    session->run_ok("mw.l 460101c0 1");  // as if the earlier boot stage had started the new bank
+    session->run_ok("mw.l 460101c0 1");  // tells the next start that the earlier boot stage chose the new bank
     session->type("efidebug capsule disk-update\n");
     return wait_for_prompt();
   }
@@ -119,7 +119,7 @@ TEST_F(Capsules, FilesOnTheDiskAreInstalledOnTrial) {
   has("efidebug capsule result", "CapsuleLast is Capsule0001\n");
   has("efidebug capsule result 0", "Capsule status: 0x0\n");
 
-  // The new firmware is never accepted, so the old one is used again after three starts.
+  // The new firmware is never accepted, so its fourth start activates the old one again.
   for (int start = 1; start <= 3; start++) {
     has("fwu_mdata_read", "\nactive_index: 0x1\n");
     has("echo $bootslot", "system1\n");  // tells scripts which bank is running

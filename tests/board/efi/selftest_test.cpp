@@ -29,7 +29,7 @@ TEST(SelfTest, AllUnitsPass) {
   std::string output = plain(session.read_until("Press any key...", 300 * kSecond));
   EXPECT_NE(output.find("Number of tests to execute: 41\n"), std::string::npos);
   EXPECT_NE(output.find("Summary: 0 failures\n"), std::string::npos) << output;
-  // Steps without anything to do are reported, too.
+  // Steps that do nothing are reported, too.
   const std::pair<const char *, int> steps[] = {{"\nSetting up '", 32}, {"\nTearing down '", 16}};
   for (auto [text, expected] : steps) {
     int count = 0;

@@ -16,7 +16,7 @@ class SystemPartition {
   ~SystemPartition() { std::filesystem::remove_all(folder); }
   SystemPartition(const SystemPartition &) = delete;
 
-  // Copies a file to the card, which must not be inserted yet. `host` is relative to the folder.
+  // Copies a file to the card that insert_into() inserts next. `host` is relative to the folder.
   void put(const std::string &host, const std::string &path);
   // Inserts the card and restarts the board.
   void insert_into(Session &session);

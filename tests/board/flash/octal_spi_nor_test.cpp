@@ -1,4 +1,4 @@
-// SPI NOR flash on the octal memory interface: uses four data lines, and is read through the memory window.
+// SPI NOR flash on the octal memory interface: on four and eight lines, with and without a memory window.
 #include <algorithm>
 
 #include "simboard/media/flash/spi_nand.h"

@@ -1,4 +1,4 @@
-// Serial NOR flash chips of several makers, at the controller with one data line and at the one with four.
+// Serial NOR flash chips of several makers, at the controller with one data line and at the octal one.
 #include <algorithm>
 
 #include "simboard/media/flash/spi_nand.h"

@@ -103,7 +103,7 @@ TEST(EnvironmentOnCard, IsSavedAtTheConfiguredLocation) {
   }
 }
 
-// Secured boards ignore the saved environment, because anyone with access to the card could choose what they start.
+// For secured boards: otherwise, anyone with access to the card could choose what they start.
 TEST(EnvironmentOnCard, IsIgnoredIfTheDeviceTreeForbidsLoadingIt) {
   auto card = std::make_shared<SdCard>(Image(16 * kMiB));
   CardSession{kFromSd, card}.run_ok("setenv version mine; saveenv");

@@ -84,7 +84,7 @@ TEST_F(EthernetPort, InvalidFramesDoNoHarm) {
   disturb([&](Direction direction, uint64_t, const Frame &frame) -> Arrivals {
     if (direction == Direction::kFromBoard) return {{frame}};
     Frame flipped = frame, cut = frame;
-    flipped[12 + any(22)] ^= std::byte(1 << any(8));  // type and IP header; the rest has no checksum
+    flipped[12 + any(22)] ^= std::byte(1 << any(8));  // type and IP header; the rest isn't checked
     size_t length = 14 + any(frame.size() - 14);
     if (frame.size() > 60) cut.resize(length);  // shorter ones are padded, and would look complete
     return {{flipped}, {nonsense(1500)}, {cut}, {nonsense(4000)}, {frame}};

@@ -86,8 +86,8 @@ TEST_F(Dfu, PartitionsAreFoundWhateverAreaIsSelected) {
   EXPECT_TRUE(begins(0, Emmc::kBoot2, pattern(4096, 2)));
 }
 
-// Scripts select the area with one command and download with a later one. If the loader itself reads from the card in
-// between, the data must still go to the selected area.
+// Scripts select the area with one command and download with a later one. Commands in between keep the area, unless
+// they select one themselves, as those that look for files do.
 TEST_F(Dfu, RawBlocksAreWrittenToTheLastSelectedArea) {
   struct {
     const char *commands;
@@ -166,7 +166,7 @@ TEST_F(Dfu, FilesAreCompleteWhenSuccessIsReported) {
   EXPECT_NE(download(kernel.substr(0, 5000)), (Status{0, kIdle})) << "its only part is missing";
 }
 
-// The script's commands may use the port themselves, or set a list of their own.
+// The script's commands may use the port themselves, or a list of their own.
 TEST_F(Dfu, AScriptMayRunAnyCommand) {
   session.board().sd_slot().insert(std::make_shared<SdCard>(Image(32 << 20)));
   serve("mmc 0=run script 0 1;area raw 0x100 0x8");

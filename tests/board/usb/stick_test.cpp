@@ -91,7 +91,7 @@ TEST_F(UsbStick, FilesArriveAtEverySpeed) {
     EXPECT_NE(session.run_ok("load usb 0:1 90000000 file").find("150001 bytes read"), std::string::npos);
     std::span<std::byte> loaded = session.memory(kTarget, contents.size());
     EXPECT_EQ(memcmp(loaded.data(), contents.data(), contents.size()), 0);
-    // The emulator's OHCI gives up when an endpoint has more than 32 packets in a frame.
+    // Debian 13's emulator gives up if an OHCI endpoint has over 32 packets in a frame.
     const int blocks = hub ? 4 : 33;
     session.run_ok(std::string{"usb write 90000200 7000 "} + (hub ? "4" : "21"));
     session.run_ok("usb stop");

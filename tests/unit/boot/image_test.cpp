@@ -221,7 +221,7 @@ TEST_F(AndroidImages, ExtendsTheCommandLine) {
   }
 }
 
-// The kernel may have a legacy header of its own, whose size must not exceed the kernel's area.
+// The kernel may have a legacy header of its own. The size in it must not exceed the kernel's area.
 TEST_F(AndroidImages, AKernelsHeaderCannotExceedItsArea) {
   std::string kernel = LegacyImage{}.with("kernel");
   for (auto [size, result] : {std::pair{6, 0}, {7, -EINVAL}}) {

@@ -94,7 +94,7 @@ TEST_P(Decompress, UnpacksFilesOfHostTools) {
 
 // Interrupted downloads leave truncated files.
 TEST_P(Decompress, TruncatedFilesAreRejected) {
-  constexpr size_t kTrailer = 8;  // bytes at the end of a file that the decoders ignore
+  constexpr size_t kTrailer = 8;  // gzip's checksum and size, which gunzip() ignores
   const Bytes data = sample(100000), packed = through(GetParam().command, data);
   for (size_t size = 1; size < packed.size() - kTrailer; size += packed.size() / 20) {
     const Bytes part(packed.begin(), packed.begin() + ptrdiff_t(size));

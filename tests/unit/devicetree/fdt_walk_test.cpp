@@ -1,4 +1,4 @@
-// Compares the loader's faster functions for walking a flat tree with those of libfdt, which the linker has renamed.
+// Compares the loader's faster functions for walking a flat tree with libfdt's, which are called `__real_...` here.
 #include <gtest/gtest.h>
 #include <libfdt.h>
 

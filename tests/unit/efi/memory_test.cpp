@@ -113,7 +113,7 @@ TEST_F(Allocator, ReservedMemoryIsUsedOnlyAsALastResort) {
   efi_free_pages(large, kPages / 2);
 }
 
-// Operating systems map the memory that the firmware continues to use in whole pages, which may have 64 KiB.
+// Operating systems map the firmware's runtime memory in whole pages, which may have 64 KiB.
 TEST_F(Allocator, RuntimeMemorySharesNo64KiBPage) {
   u64 before, pages[4], behind;
   void *block;

@@ -135,7 +135,7 @@ TEST_F(Programs, InvalidHeadersAreReported) {
 // The signature must cover the whole file, except for the checksum and the location of the signature itself.
 TEST_F(Programs, TheSignatureCoversEveryLoadedByte) {
   Bytes file = program();
-  file.resize(file.size() + 100, 0x11);  // programs may also read what follows their sections
+  file.resize(file.size() + 100, 0x11);  // signing tools include data after the sections
   efi_image_regions *regions;
   const void *certificates;
   size_t length;

@@ -86,7 +86,7 @@ TEST(Slre, Limits) {
   EXPECT_EQ(find("a\\0b", std::string("a\0b", 3)), std::string("a\0b", 3));
 }
 
-// Engines that try one path after the other would need exponential time for these expressions.
+// Backtracking engines would need exponential time for the first two expressions.
 TEST(Slre, TimeIsBounded) {
   std::string text(8000, 'a');
   EXPECT_EQ(find("(a*)*b", text), "no match");

@@ -143,8 +143,8 @@ TEST_F(Shell, Scripts) {
       {"words 'x\\'", "[x]\n"},
       {"words \"a\nb\"; words c", "[a\nb]\n[c]\n"},
       {"words \"it's\" it\\'s", "[it's][it's]\n"},
-      // Variables in single quotes aren't replaced, even if these are inside double quotes. There, a single quote
-      // without a partner is an apostrophe.
+      // Variables in single quotes aren't replaced, even if the quotes are inside double quotes. There, an unpaired
+      // single quote is an apostrophe.
       {"words \"root=$env x='$env' '$env'\" \"y='$env'\"", "[root=from env x=$env $env][y=$env]\n"},
       {"words \"if test x'$env' = x''; then echo 'a'; fi\" \"can't open $env\" \"'$env\"",
        "[if test x$env = x; then echo a; fi][can't open from env]['from env]\n"},
@@ -519,7 +519,7 @@ bool is_harmless(const std::string &script) {
   }
 }
 
-// Removes, repeats and exchanges words in blocks. Most of the resulting scripts still pass the parser.
+// Joins and nests blocks, then removes or replaces some words. Many of the scripts still pass the parser.
 TEST_F(Shell, SurvivesMisplacedWords) {
   const std::vector<std::string> blocks[] = {
       {"for", "x", "in", "true", "$x", ";", "do", "echo", "$x", ";", "done", ";"},

@@ -1,7 +1,7 @@
 /* Maintenance of whole caches, and functions that switch caches and the MMU off. They use only registers:
    with the caches off, anything pushed to the stack would later be overwritten by a dirty cache line. */
 
-/* Walks every data or unified cache by set and way. x0: 0 clean and invalidate, 1 invalidate only. Uses x0 to x13. */
+/* Walks every data or unified cache by set and way. x0: 0 clean and invalidate, 1 invalidate only. Uses x0 to x12. */
 .section .text.cache, "ax"
 .globl __asm_dcache_all
 __asm_dcache_all:

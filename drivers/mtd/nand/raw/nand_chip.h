@@ -29,7 +29,7 @@ enum : u32 {  // nand_chip::options
   NAND_OPT_BBT_SCANNED = 0x40000000,  // building the table of bad blocks was attempted
 };
 
-enum : u32 {  // nand_chip::bbt_options; most can also be set in a nand_bbt_descr
+enum : u32 {  // nand_chip::bbt_options; a nand_bbt_descr only uses two of them
   NAND_BBT_OPT_CREATE_EMPTY = 0x400,
   NAND_BBT_OPT_SCAN_2ND_PAGE = 0x8000,
   NAND_BBT_OPT_SCAN_LAST_PAGE = 0x10000,
@@ -72,7 +72,7 @@ enum : u8 { NAND_STATUS_FAIL = 0x01, NAND_STATUS_READY = 0x40, NAND_STATUS_WP = 
 // The state of the table of bad blocks.
 enum class BbtState : u8 {
   NONE,      // not in memory: each block's own mark is used
-  UNREAD,    // the flash may contain one that couldn't be read: the marks are used, and it isn't overwritten
+  UNREAD,    // the flash may contain one that can't be read: it is kept, and the blocks' marks are used
   OLDER,     // one copy on the flash was read, but another one, which may be newer, couldn't be
   COMPLETE,  // in memory, and on the flash if it is kept there
 };
@@ -90,7 +90,7 @@ struct nand_buffers {
 };
 
 struct nand_hw_control {
-  nand_chip *active;  // the one that last used the controller
+  nand_chip *active;  // only set by panic_nand_write()
 };
 
 struct nand_manufacturer_ops {
@@ -123,7 +123,7 @@ struct nand_chip {
   void *IO_ADDR_R, *IO_ADDR_W;  // for the default functions that transfer data
   ofnode flash_node;
 
-  // Functions that the driver doesn't set get a default.
+  // Most get a default if the driver doesn't set them.
   u8 (*read_byte)(mtd_info *mtd);
   u16 (*read_word)(mtd_info *mtd);
   void (*write_byte)(mtd_info *mtd, u8 byte);

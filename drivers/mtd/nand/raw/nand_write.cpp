@@ -64,7 +64,7 @@ int nand_do_write_ops(mtd_info *mtd, loff_t to, mtd_oob_ops *ops) {
 int nand_do_write_oob(mtd_info *mtd, loff_t to, mtd_oob_ops *ops) {
   nand_chip *chip = mtd_to_nand(mtd);
   if (to < 0 || u64(to) >= mtd->size || !ops->ooblen || ops->ooblen > spare_per_page(mtd, ops)) return -EINVAL;
-  // Reset the chip first, because some chips stay in the mode of an earlier partial operation.
+  // Every write of only the spare area begins with a reset of the chip.
   if (int error = nand_reset(chip, int(to >> chip->chip_shift))) return error;
   DieCursor at{chip, u64(to)};
   if (int protection = nand_check_wp(mtd)) return protection < 0 ? protection : -EROFS;

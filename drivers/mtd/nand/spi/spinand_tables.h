@@ -8,7 +8,7 @@
 
 namespace tarn {
 
-// One bit per cell, 64 pages per block, and one LUN per chip select.
+// One bit per cell, 64 pages per block, and one LUN per target.
 constexpr nand_memory_organization memory(u32 page, u32 spare, u32 blocks, u32 planes = 1, u32 targets = 1) {
   return {.bits_per_cell = 1,
           .pagesize = page,
@@ -62,8 +62,8 @@ constexpr spi_mem_op program_load(u8 opcode, u8 data_width) {
           .data = {.buswidth = data_width, .dir = SPI_MEM_DATA_OUT}};
 }
 
-// The fastest of these also send the address on several lines. The number of dummy bytes for the first one depends on
-// the chip.
+// Two of these also send the address on several lines. The number of dummy bytes for the first one depends on the
+// chip.
 template <u8 quad_dummy_bytes>
 constexpr spi_mem_op kWideReads[] = {
     read_from_cache(0xeb, {4, 4, 4}, quad_dummy_bytes),

@@ -344,7 +344,7 @@ TEST_P(OfnodeTest, ReadsDisplayTimings) {
   EXPECT_EQ(fdtdec_decode_display_timing(blob.data(), 0, 0, &timing), -FDT_ERR_NOTFOUND);
 }
 
-// Calls everything that reads a node of the current tree, for this node and all below it.
+// Calls functions that read a node of the current tree, for this node and all below it.
 void read_everything(ofnode node, int depth) {
   if (!ofnode_valid(node) || depth > 8) return;
   u32 cells[4];

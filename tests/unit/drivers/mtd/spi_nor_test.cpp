@@ -1,5 +1,5 @@
-// Serial NOR flash: how the driver interprets a chip's ID and description, protection, and failures. `StubChip` only
-// logs the commands that it receives. Real commands are tested on the simulated board.
+// Serial NOR flash: how the driver interprets a chip's ID and description, protection, and failures. `StubChip` has
+// registers, but stores no data: reading and writing data is tested on the simulated board.
 #include "drivers/mtd/spi/spi_nor.h"
 
 #include <algorithm>
@@ -181,7 +181,7 @@ TEST_F(SpiNor, ChipsAreUsedAsTheirTableEntrySays) {
   EXPECT_NE(take_output().find("unrecognized JEDEC id bytes: 01, 02, 03\n"), std::string::npos);
 }
 
-// The chip might expect addresses of another length than the driver sends.
+// The chip might use fewer data lines than the driver, or expect shorter addresses.
 TEST_F(SpiNor, AChipThatMissesACommandAtItsStartIsNotUsed) {
   for (u8 lost : {0x06, 0x01, 0xb7}) {
     chip = {.id = {0xef, 0x40, 0x19}, .lost = lost};

@@ -121,7 +121,7 @@ TEST_F(Bmp, SurvivesDamagedFiles) {
   for (const char *options :
        {"-compress none -type Palette BMP3:-", "-compress RLE -type Palette BMP3:-", "-type TrueColor BMP3:-"}) {
     std::vector<u8> good = through_tool(kRose + options);
-    good.resize(2 * good.size());  // a damaged compressed picture may extend past the file's end
+    good.resize(2 * good.size());  // the loader ignores the file's size, and may read past its end
     light(100, 50);
     for (int round = 0; round < 1500; round++) {
       std::vector<u8> file = good;

@@ -82,7 +82,7 @@ std::vector<std::string> DisplayTest::text() {
               return false;
         return true;
       };
-      // No character covers the first pixel of its cell, so that this pixel has the background colour.
+      // None of these characters covers the first pixel of its cell, so this pixel has the background colour.
       char read = '?';
       for (int character = ' '; character < 127 && read == '?'; character++)
         if (shows(character, pixel(left, top))) read = char(character);

@@ -151,7 +151,7 @@ TEST_F(Banks, ATrialThatCannotBeCountedEndsAtOnce) {
   EXPECT_EQ(active_after_restart(), 0);
 
   begin_counted_trial();
-  card.disk.power_lasts = 1;  // the card can be read, but writing fails after one block
+  card.disk.power_lasts = 1;  // the card can be read until the first block is written
   EXPECT_EQ(active_after_restart(), 0);
   card.disk.power_lasts = ~0ul;
 
@@ -289,7 +289,7 @@ TEST_F(Banks, FirmwareWhoseUefiFailsIsReverted) {
   EXPECT_TRUE(FakeBanks::restart());
 }
 
-// Only a permanent read error ends a trial early.
+// A read error only ends a trial early if it is permanent.
 TEST_F(Banks, ASingleReadErrorEndsNoTrial) {
   SystemCard card;
   ASSERT_EQ(efi_init_variables(), EFI_SUCCESS);

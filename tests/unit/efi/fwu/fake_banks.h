@@ -20,8 +20,8 @@ struct FakeBanks {
   void fill();                              // bank 0 is active, both are accepted
   static void seal(std::vector<u8> &copy);  // updates the checksum
   fwu_mdata &mdata(int copy) { return *reinterpret_cast<fwu_mdata *>(copies[copy].data()); }
-  // Simulates a restart of the board, which forgets everything in memory. Returns whether capsules are accepted: new
-  // firmware or, during a trial, the operating system's answer.
+  // Simulates a restart of the board, which forgets everything in memory. Returns whether capsules are accepted: those
+  // with new firmware or, during a trial, the empty ones that end it.
   static bool restart();
 };
 extern FakeBanks fake_banks;

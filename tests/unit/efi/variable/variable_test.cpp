@@ -87,7 +87,7 @@ TEST_F(Variables, AttributesAreChecked) {
   for (auto [attributes, status] : answers) {
     EXPECT_EQ(set(u"x", "data", attributes), status) << attributes;
     u64 a, b, c;
-    // The space for hardware error records can always be queried.
+    // The space for hardware error records can be queried without the other attributes that they need.
     if (attributes & EFI_VARIABLE_HARDWARE_ERROR_RECORD) continue;
     EXPECT_EQ(efi_query_variable_info(attributes, &a, &b, &c), status) << attributes;
   }

@@ -92,7 +92,7 @@ TEST_P(Ext4PowerCuts, LeaveTheOldOrTheNewState) {
       SCOPED_TRACE("cut after block " + std::to_string(blocks));
       change(blocks);
       expect_old_or_new();
-      // Linux only checks volumes that need recovery: in the others, no block in use has changed.
+      // Only volumes whose journal has to be replayed are also checked by Linux.
       if (needs_recovery(card)) judged.add("after_" + std::to_string(blocks), card.volume());
       // The next write recovers the journal, and leaves a clean volume.
       ASSERT_EQ(card.write("/mark", "x"), 0) << console_output;

@@ -86,8 +86,8 @@ TEST(UbifsKilledLinux, TheLoaderReadsWhatLinuxFindsAtItsNextStart) {
   }
 }
 
-// Returns where the log's next reference to an eraseblock of the journal would be written. Returns null if there is no
-// such position, for example because Linux was writing to the log itself.
+// Returns where the log's next reference node would be written, or null if there is no such position, for example
+// because Linux was writing to the log itself.
 u8 *end_of_log(UbifsVolume *volume) {
   const ubifs_info *c = ubifs_mounted();
   const ubi_volume *ubi_volume = ubi_find_volume("boot");

@@ -13,7 +13,7 @@ namespace {
 
 using Shape = UbifsVolume::Shape;
 
-// Only a part of the data can be compressed, so that compressed and uncompressed blocks occur.
+// Each block of the data can be compressed, but only partly.
 std::string mixed(size_t size, unsigned seed) {
   std::string text = sample(size, seed);
   for (size_t i = 0; i < size; i++) {

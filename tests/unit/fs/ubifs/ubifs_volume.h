@@ -1,5 +1,5 @@
-// A flash memory with one UBIFS volume, which the usual host tools have made. The loader only reads UBIFS: a test fails
-// if it writes.
+// A flash memory with one UBIFS volume, made by the usual host tools or by Linux. The loader only reads UBIFS: a test
+// fails if it writes.
 #pragma once
 
 #include "fake_flash.h"

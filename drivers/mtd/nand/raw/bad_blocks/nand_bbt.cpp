@@ -71,7 +71,7 @@ void verify_bbt_descr(const nand_chip *chip, const nand_bbt_descr *descr) {
   bug_on(StoredTable{const_cast<nand_chip *>(chip), const_cast<nand_bbt_descr *>(descr)}.size() > chip->mtd.erasesize);
 }
 
-// Builds the table from the marks that the maker has put on bad blocks. `die` -1: for all dies.
+// Builds the table from the marks in the bad blocks themselves. `die` -1: for all dies.
 int create_bbt(nand_chip *chip, int die) {
   mtd_info *mtd = &chip->mtd;
   const nand_bbt_descr &mark = *chip->badblock_pattern;

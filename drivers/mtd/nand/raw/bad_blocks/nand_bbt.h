@@ -41,7 +41,7 @@ bool nand_holds_unread_bbt(nand_chip *chip, loff_t offs);
 // Returns false if a copy on the flash couldn't be read. It may be newer, and will replace the table in memory once it
 // can be read. Blocks that are bad only in memory would then be good again.
 bool nand_bbt_is_complete(const nand_chip *chip);
-[[nodiscard]] int nand_markbad_bbt(mtd_info *mtd, loff_t offs);  // also 0 if there is no table
+[[nodiscard]] int nand_markbad_bbt(mtd_info *mtd, loff_t offs);  // also 0 if no table is kept on the flash
 [[nodiscard]] int nand_update_bbt(mtd_info *mtd, loff_t offs);
 
 }  // namespace tarn

@@ -178,7 +178,7 @@ int StoredTable::store(int page, int die, u8 *buffer) const {
 
 int StoredTable::write(int die, const nand_bbt_descr *other) {
   const mtd_info &mtd = chip_->mtd;
-  if (is_protected(std::max(die, 0))) return -EROFS;  // otherwise, every block would seem to be worn
+  if (is_protected(std::max(die, 0))) return -EROFS;  // otherwise, the failing writes would make all blocks seem worn
   auto buffer = HeapPtr<u8>::zeroed(mtd.erasesize + (mtd.erasesize >> chip_->page_shift) * mtd.oobsize);
   if (!buffer) return -ENOMEM;
   int &page = descr_->pages[std::max(die, 0)];

@@ -176,8 +176,8 @@ int nand_write_subpage_hwecc(nand_chip *chip, u32 offset, u32 data_len, const u8
     bool wanted = step >= first && step < end;
     ecc.hwctl(&chip->mtd, NAND_ECC_WRITE);
     write_data(chip, data, ecc.size);
-    // Steps outside the range are sent as 0xff, which leaves them unchanged. calculate() is called for them, too,
-    // because it ends what hwctl() has started.
+    // Outside the range, `buf` is 0xff, which leaves the flash unchanged. calculate() is called there, too, because it
+    // ends what hwctl() has started.
     int error = ecc.calculate(&chip->mtd, data, calculated(chip, step));
     if (error < 0) return error;
     if (!wanted) memset(calculated(chip, step), 0xff, ecc.bytes);

@@ -80,7 +80,7 @@ void take_ecc_section(nand_chip *chip, const u8 *page, size_t length) {
   }
 }
 
-// ECC requirements that are too high for the parameter page are in an extended page after its copies.
+// ECC requirements for step sizes other than 512 bytes are in an extended page after the parameter page's copies.
 void read_extended_page(nand_chip *chip) {
   if (chip->mtd.writesize > 512 && chip->cmdfunc == nand_command) chip->cmdfunc = nand_command_lp;
   const nand_onfi_params &params = chip->onfi_params;

@@ -12,10 +12,10 @@ struct Timings {
   static constexpr Reg32 common{0x88}, attribute{0x8c};
 };
 
-// Picoseconds, as everything below.
+// Picoseconds, like all times here.
 constexpr u64 kIoDelay = 8000, kSyncDelay = 3000, kShortestReadCycle = 30000;
 
-// Extends `value` so that it lasts for `required`, together with the time that passes anyway.
+// Extends `value` if necessary, so that `value` + `passes` is at least `required`.
 void extend(u64 &value, u64 required, u64 passes) {
   if (required > passes) value = std::max(value, required - passes);
 }

@@ -131,7 +131,7 @@ TEST_F(Part, ReadErrorsAreNotTreatedAsMissingPartitions) {
   EXPECT_EQ(list(&disk.device), "1:2048+2048 ");
 }
 
-// An error must not be remembered until the next write to the disk.
+// A read error may be remembered for the rest of a command, but not until the next write to the disk.
 TEST_F(Part, TheNextCommandRetriesAfterAReadError) {
   host("sgdisk --zap-all --new=1:2048:4095 $disk");
   FakeDisk stick{"usb", 0, kBlocks};

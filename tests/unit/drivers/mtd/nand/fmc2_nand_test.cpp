@@ -1,5 +1,5 @@
-// The driver of the NAND controller, with its registers in ordinary memory. What it does with a real chip is tested on
-// the simulated board.
+// The driver of the NAND controller, with its registers in ordinary memory. What it does with a chip is tested on the
+// simulated board.
 #include <algorithm>
 #include <vector>
 

@@ -99,7 +99,7 @@ TEST_F(UbiCommand, ErasedPagesOfAnImageAreNotWritten) {
   EXPECT_EQ(ubi_find_volume("v")->eba_tbl[0], -1);
 }
 
-// On NOR flash, which has no ECC, only the volume's own checksum can detect changed bits.
+// If no ECC detects changed bits, as on NOR flash, the volume's own checksum must.
 TEST_F(UbiCommand, ChangedBitsOfAStaticVolumeAreNoticed) {
   run("ubi create v 60000 s");
   std::string output = run_with_content("ubi write @ v 50000");

@@ -66,7 +66,7 @@ TEST_F(UbiDamage, InvalidHeadersAreReported) {
   }
   forge_vid_hdr(peb_a, [](Hdr &hdr) { hdr.lnum = 2; });
   expect("bad attaching information, error 1", "a LEB right after the end of its volume");
-  // An unfinished copy of the last LEB, much longer than any LEB is.
+  // An unfinished copy of a LEB, much longer than any LEB is.
   forge_vid_hdr(peb_a, [](Hdr &hdr) { hdr.copy_flag = 1, hdr.data_size = 0x7ffff000; });
   expect("bad data_size", "copy");
   forge_vid_hdr(layout[1], [](Hdr &hdr) { hdr.lnum = 0x12345; });

@@ -1,4 +1,4 @@
-// A flash memory with a UBI partition, used through the "ubi" command.
+// A flash memory for UBI, used through the "ubi" command and the loader's functions.
 #pragma once
 
 #include "driver_model.h"

@@ -11,8 +11,7 @@ namespace {
 
 using Bytes = std::vector<u8>;
 
-// Messages that Linux prints while it repairs the state after a power cut. Linux itself leaves the same states if its
-// power fails.
+// Warnings that Linux may print when it attaches the flash after a power cut.
 constexpr char kAfterPowerCut[] = "repaired='table copy #[12] is corrupted|misses . LEBs'";
 constexpr char kLinuxScript[] = R"(
 modprobe nandsim id_bytes=0x20,0xa1,0x00,0x15
