@@ -36,6 +36,9 @@ constexpr u32 kClosestRate = 2 << 2;
 struct ClockConfigSet {
   le32 clock_id, attributes;
 };
+struct ClockConfigSet3 {
+  le32 clock_id, attributes, extended_config;
+};
 
 struct scmi_clk_priv {
   scmi_channel *channel;
@@ -55,8 +58,13 @@ int call(clk *clock, uint message, const In &in, Out *...out) {
 
 u32 number(const clk *clock) { return u32(clk_get_id(clock)); }
 
-int scmi_clk_enable(clk *clock) { return call(clock, SCMI_CLOCK_CONFIG_SET, ClockConfigSet{number(clock), 1}); }
-int scmi_clk_disable(clk *clock) { return call(clock, SCMI_CLOCK_CONFIG_SET, ClockConfigSet{number(clock), 0}); }
+int switch_clock(clk *clock, u32 on) {
+  int err = call(clock, SCMI_CLOCK_CONFIG_SET, ClockConfigSet{number(clock), on});
+  // Servers with version 3 of the protocol refuse a request without its new last word.
+  return err == -EPROTO ? call(clock, SCMI_CLOCK_CONFIG_SET, ClockConfigSet3{number(clock), on, 0}) : err;
+}
+int scmi_clk_enable(clk *clock) { return switch_clock(clock, 1); }
+int scmi_clk_disable(clk *clock) { return switch_clock(clock, 0); }
 
 ulong scmi_clk_get_rate(clk *clock) {
   ClockRate rate;

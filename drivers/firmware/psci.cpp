@@ -55,8 +55,8 @@ void psci_sys_reset(u32 type) {
   bool has_features = version >> 16 != 0 && s32(version) >= 0;
   if (has_features && type == SYSRESET_WARM &&
       s32(invoke_psci_fn(PSCI_FEATURES, PSCI_SYSTEM_RESET2, 0, 0)) != PSCI_RET_NOT_SUPPORTED)
-    invoke_psci_fn(PSCI_SYSTEM_RESET2, 0, 0, 0);
-  else invoke_psci_fn(PSCI_SYSTEM_RESET, 0, 0, 0);
+    invoke_psci_fn(PSCI_SYSTEM_RESET2, 0, 0, 0);  // returns if the firmware refuses, for instance to protect memory
+  invoke_psci_fn(PSCI_SYSTEM_RESET, 0, 0, 0);
 }
 
 void psci_sys_poweroff() {

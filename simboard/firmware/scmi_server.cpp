@@ -98,11 +98,11 @@ Status set_rate(ScmiState::Clock &clock, uint32_t flags, uint64_t rate) {
   return kSuccess;
 }
 
-Status clock_message(ScmiState &state, uint32_t message, Words in, Response &out) {
+Status clock_message(ScmiState &state, bool version3, uint32_t message, Words in, Response &out) {
   enum : uint32_t { kVersion = 0, kAttributes = 1, kClockAttributes = 3, kRateSet = 5, kRateGet = 6, kConfigSet = 7 };
   if (message == kVersion || message == kAttributes) {
     if (!in.exact()) return kProtocolError;
-    out.word(message == kVersion ? 0x10000 : uint32_t(state.clocks.size()));
+    out.word(message == kVersion ? version3 ? 0x30000 : 0x10000 : uint32_t(state.clocks.size()));
     return kSuccess;
   }
   if (message != kClockAttributes && message != kRateSet && message != kRateGet && message != kConfigSet)
@@ -111,11 +111,15 @@ Status clock_message(ScmiState &state, uint32_t message, Words in, Response &out
   uint32_t number = in.take();
   uint64_t value = message == kRateSet || message == kConfigSet ? in.take() : 0;
   if (message == kRateSet) value |= uint64_t(in.take()) << 32;
+  if (message == kConfigSet && version3 && in.take()) return kInvalidParameters;  // the extended configuration
   if (!in.exact()) return kProtocolError;
   ScmiState::Clock *clock = find(state.clocks, number);
   if (!clock) return kNotFound;
   switch (message) {
-    case kClockAttributes: out.word(clock->on).name(clock->name); return kSuccess;
+    case kClockAttributes:
+      out.word(clock->on).name(clock->name);
+      if (version3) out.word(10);  // how long it takes to switch the clock on
+      return kSuccess;
     case kRateSet: return set_rate(*clock, flags, value);
     case kRateGet: out.word(uint32_t(clock->rate)).word(uint32_t(clock->rate >> 32)); return kSuccess;
     default:
@@ -214,7 +218,7 @@ ScmiServer::Reply ScmiServer::answer(Message request) {
   Response out(header);
   uint32_t message = header & 0xff, type = header >> 8 & 3, protocol = header >> 10 & 0xff;
   Status status = type ? kProtocolError : kNotSupported;
-  if (!type && protocol == kClockProtocol) status = clock_message(state, message, words, out);
+  if (!type && protocol == kClockProtocol) status = clock_message(state, clock_version3, message, words, out);
   if (!type && protocol == kResetProtocol) status = reset_message(state, message, words, out);
   if (!type && protocol == kVoltageProtocol) status = voltage_message(state, message, words, out);
   return out.take(status);
@@ -246,7 +250,6 @@ void ScmiServer::serve_channel(std::span<std::byte> channel) {
     case ScmiFault::kChannelError: head.status |= kError; break;
     case ScmiFault::kNoStatus: head.length = 4; break;
     case ScmiFault::kLengthZero: head.length = 0; break;
-    case ScmiFault::kTooLong: head.length = uint32_t(message.size()); break;
   }
   std::memcpy(channel.data(), &head, sizeof(head));
 }

@@ -15,7 +15,7 @@
 namespace tarn::simboard {
 
 // Faults that can be simulated in the next response in a channel.
-enum class ScmiFault { kNone, kStaysBusy, kChannelError, kNoStatus, kLengthZero, kTooLong };
+enum class ScmiFault { kNone, kStaysBusy, kChannelError, kNoStatus, kLengthZero };
 
 struct ScmiState {
   struct Clock {
@@ -55,6 +55,7 @@ class ScmiServer : public SecureService {
   void serve_channel(std::span<std::byte> channel);
   static void open_channel(std::span<std::byte> channel);
 
+  bool clock_version3 = false;  // speaks version 3 of the clock protocol instead of version 1
   ScmiState state;
   const ScmiState::Clock *clock(std::string_view name) const;  // null: there is none of that name
   uint64_t clock_rate(std::string_view name) const;            // 0 while it is off

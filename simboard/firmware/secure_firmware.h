@@ -31,7 +31,8 @@ enum class PsciVersion {
   kVersion02,  // no feature query, no SYSTEM_RESET2
   kVersion1,   // no SYSTEM_RESET2; the feature query says so with a 32-bit -1
   kVersion1Reset2,
-  kRefusing,  // has the functions, but denies every reset and power-off
+  kReset2Refused,  // has SYSTEM_RESET2, but refuses it at present
+  kRefusing,       // has the functions, but denies every reset and power-off
 };
 
 class Psci : public SecureService {

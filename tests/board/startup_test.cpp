@@ -97,6 +97,7 @@ TEST_P(ResetTest, AsksTheFirmwareForTheRightReset) {
 INSTANTIATE_TEST_SUITE_P(Board, ResetTest,
                          testing::Values(ResetCase{"Cold", PsciVersion::kVersion1Reset2, "reset", 0x84000009},
                                          ResetCase{"Warm", PsciVersion::kVersion1Reset2, "reset -w", 0xc4000012},
+                                         ResetCase{"WarmRefused", PsciVersion::kReset2Refused, "reset -w", 0x84000009},
                                          ResetCase{"WarmWithoutReset2", PsciVersion::kVersion1, "reset -w", 0x84000009},
                                          ResetCase{"WarmOnOldFirmware", PsciVersion::kVersion02, "reset -w",
                                                    0x84000009}),

@@ -1,6 +1,7 @@
 // See smt.h.
 #include "smt.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "arch/arm/cpu/armv8/cpu.h"
@@ -59,13 +60,10 @@ bool has_room(const scmi_smt *smt, size_t payload, const scmi_msg *msg) {
 }
 
 // `length` counts the header word and the payload.
-int take_response(udevice *dev, const u8 *payload, size_t length, scmi_msg *msg) {
+int take_response(const u8 *payload, size_t length, scmi_msg *msg) {
   if (length < kHeaderSize) return -EPROTO;
-  if (length > msg->out_msg_sz + kHeaderSize) {
-    dev_err(dev, "Buffer to small\n");
-    return -ETOOSMALL;
-  }
-  msg->out_msg_sz = length - kHeaderSize;
+  // Newer versions of the protocols add fields at the end of responses.
+  msg->out_msg_sz = std::min(msg->out_msg_sz, length - kHeaderSize);
   read_payload(msg->out_msg, payload, msg->out_msg_sz);
   return 0;
 }
@@ -115,7 +113,7 @@ int scmi_read_resp_from_smt(udevice *dev, scmi_smt *smt, scmi_msg *msg) {
     dev_err(dev, "Channel error reported, reset channel\n");
     return -ECOMM;
   }
-  return take_response(dev, smt->buf + Channel::payload, regs.read(Channel::length), msg);
+  return take_response(smt->buf + Channel::payload, regs.read(Channel::length), msg);
 }
 
 int scmi_wait_resp_from_smt(udevice *dev, scmi_smt *smt, scmi_msg *msg, ulong timeout_us) {
@@ -140,8 +138,8 @@ int scmi_msg_to_smt_msg(udevice *, scmi_smt *smt, scmi_msg *msg, size_t *buf_siz
   return 0;
 }
 
-int scmi_msg_from_smt_msg(udevice *dev, scmi_smt *smt, scmi_msg *msg, size_t buf_size) {
-  return take_response(dev, smt->buf + PlainMessage::payload, buf_size, msg);
+int scmi_msg_from_smt_msg(udevice *, scmi_smt *smt, scmi_msg *msg, size_t buf_size) {
+  return take_response(smt->buf + PlainMessage::payload, buf_size, msg);
 }
 
 }  // namespace tarn

@@ -17,6 +17,14 @@ TEST(Clocks, TheConsolesClockComesFromTheSecureFirmware) {
   EXPECT_EQ(tree.find("ck_ker_usart2"), tree.rfind("ck_ker_usart2")) << "must be listed only once";
 }
 
+// Some of its requests and responses are longer.
+TEST(Clocks, ANewerVersionOfTheProtocolWorks) {
+  Session session{{}, [](Board &board) { board.scmi->clock_version3 = true; }};
+  session.boot_to_prompt();
+  session.run_ok("lcdputs x");
+  EXPECT_TRUE(session.board().scmi->clock("generator_34")->on);
+}
+
 TEST(Clocks, RatesAreSetByTheSecureFirmware) {
   Session session = Session::booted();
   EXPECT_EQ(session.run_ok("clk setfreq generator_58 100000000"), "set_rate returns 100000000\n");
@@ -165,7 +173,6 @@ TEST(Supplies, InvalidAnswersOfTheFirmwareAreReported) {
       {ScmiFault::kChannelError, "Error: -70"},
       {ScmiFault::kNoStatus, "Error: -71"},
       {ScmiFault::kLengthZero, "Error: -71"},
-      {ScmiFault::kTooLong, "Error: -525"},
   };
   for (auto &[fault, error] : cases) {
     session.board().scmi->state.next_fault = fault;
