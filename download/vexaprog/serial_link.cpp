@@ -22,7 +22,7 @@ constexpr u8 ACK_BYTE = 0x79, NACK_BYTE = 0x1f, ABORT_BYTE = 0x5f;
 constexpr u8 INIT_BYTE = 0x7f;
 constexpr u8 kProtocolVersion = 0x03, kGetVersion = 0x40;
 constexpr size_t kPacket = 256;
-constexpr ulong kPacketWindowMs = 30, kPauseMs = 3;
+constexpr ulong kLongestGapMs = 30, kPauseMs = 3;
 
 // --- Bytes ---
 
@@ -232,10 +232,10 @@ struct Packet {
 bool get_packet(u32 number, Packet *packet) {
   u8 count = get_byte(), checksum = count;
   packet->size = size_t{count} + 1;
-  ulong start = get_timer(0);
   for (size_t i = 0; i <= packet->size; i++) {
+    ulong start = get_timer(0);
     while (!byte_waits()) {
-      if (get_timer(start) <= kPacketWindowMs && !ctrlc()) continue;
+      if (get_timer(start) <= kLongestGapMs && !ctrlc()) continue;
       printf("transmission error on packet %d, byte %zd\n", number, i);
       return false;
     }
@@ -279,7 +279,7 @@ void download_command(vexaprog_data *data) {
   Packet packet;
   u32 expected = number ? data->packet_number + 1 : 0;
   if (!get_packet(number, &packet) || number != expected) {
-    mdelay(kPacketWindowMs);
+    mdelay(kLongestGapMs);
     return vexaprog_serial_result(NACK_BYTE);
   }
   data->packet_number = number;

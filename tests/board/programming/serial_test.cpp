@@ -237,6 +237,7 @@ TEST_F(SerialProgramming, ContinuesAfterABrokenConnection) {
   half_a_packet(0, layout);
   ASSERT_EQ(host.packet(0, Flasher::framed(layout.substr(0, 256))), kAck);
   half_a_packet(1, layout.substr(256));
+  host.byte_time *= 2;  // a slower line: a packet takes 49 ms
   ASSERT_EQ(host.download(layout), kAck);
   ASSERT_EQ(host.start(), kAck);
 
