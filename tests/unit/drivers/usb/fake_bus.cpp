@@ -230,7 +230,9 @@ Answer FakeUsbDisk::bulk(u8 endpoint, bool in, const Bytes &bytes) {
       write_to_ += taken;
       expected_ -= taken;
     } else if (bytes.size() == sizeof(umass_bbb_cbw)) {
-      run(record_from<umass_bbb_cbw>(bytes));
+      const auto command = record_from<umass_bbb_cbw>(bytes);
+      if (rejects_long_commands && command.bCDBLength == 16) return {.stall = true};
+      run(command);
     } else {
       return {.stall = true};
     }

@@ -76,6 +76,7 @@ class FakeUsbDisk : public FakeUsbDevice {
   void speak(u8 protocol);           // becomes a floppy drive that uses this protocol, one of US_PR_...
   u8 ep_in = 1, ep_out = 2;
   bool sends_empty_packets = false;            // also after data that the host has received completely
+  bool rejects_long_commands = false;          // those of 16 bytes
   std::vector<std::string> commands;           // such as "28 0+240": opcode, first block, count
   std::function<void(umass_bbb_csw &)> spoil;  // changes the status before it is sent
 

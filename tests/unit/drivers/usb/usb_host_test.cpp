@@ -148,6 +148,14 @@ TEST_F(UsbHost, BlocksThatCommandsCannotAddressAreRejected) {
   EXPECT_EQ(part_of(*disk, 7, 2), block);
 }
 
+TEST_F(UsbHost, ALargeDiskMayRejectTheLongCommandForItsSize) {
+  auto disk = plug_disk(1);
+  disk->last_block = 0xffffffff;
+  disk->rejects_long_commands = true;
+  run({"usb", "start"});
+  EXPECT_EQ(read(0, 3, 300), part_of(*disk, 3, 300));
+}
+
 TEST_F(UsbHost, LongTransfersAreSplitForTheController) {
   auto disk = plug_disk(1);
   bus.most_bytes = 10'000;
