@@ -72,7 +72,7 @@ constexpr eqos_config kConfigurations[] = {{.config_mac = 1, .axi_bus_width = 8}
                                            {.config_mac = 2, .axi_bus_width = 4},
                                            {.config_mac = 2, .axi_bus_width = 8}};
 
-constexpr ulong kResetTimeoutUs = 50'000, kDrainTimeoutUs = 1'000'000;
+constexpr ulong kResetTimeoutUs = 500'000, kDrainTimeoutUs = 1'000'000;
 
 eqos_priv *eqos_of(const udevice *dev) { return priv<eqos_priv>(dev); }
 
@@ -81,7 +81,7 @@ eqos_priv *eqos_of(const udevice *dev) { return priv<eqos_priv>(dev); }
 int reset_dma(udevice *dev) {
   Mmio regs = eqos_of(dev)->regs;
   regs.set(Dma::reset, true);
-  // The reset only completes while the PHY supplies its clock.
+  // The reset only completes once the PHY supplies its clock, which may take a while after the PHY's own reset.
   bool ended = wait_until(
       [&] {
         udelay(1);

@@ -32,8 +32,8 @@ class EthernetPhy {
   Link link(Nanoseconds now) const;
   // Whether the chip delays the clocks of its interface to the MAC. It must, because nothing else on the module does.
   bool clocks_delayed() const;
-  // Whether the chip gives the MAC a receive clock. It stops that while it is powered down or isolated, and, if it was
-  // told so, while the other end saves energy because nothing is sent.
+  // Whether the chip gives the MAC a receive clock. It starts that some time after a reset. It stops it while it is
+  // powered down or isolated, and, if it was told so, while the other end saves energy because nothing is sent.
   bool has_clock(Nanoseconds now);
 
  private:
