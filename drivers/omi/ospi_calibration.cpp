@@ -4,7 +4,6 @@
 
 #include "common/console/log.h"
 #include "common/heap/owner.h"
-#include "common/time/timing.h"
 #include "drivers/core/device.h"
 #include "lib/error_codes.h"
 #include "ospi.h"
@@ -50,20 +49,6 @@ int read_dtr_id(udevice *omi_dev, const vexa_ospi_flash *flash) {
       .data = {.buswidth = 8, .dtr = true, .dir = SPI_MEM_DATA_IN, .nbytes = sizeof id, .buf = {.in = &id}}};
   if (int error = vexa_ospi_send(omi_dev, &op, kIndirectRead)) return error;
   return id == flash->dtr_idcode ? 0 : -EIO;
-}
-
-bool is_silent(const vexa_ospi_flash &flash) { return !flash.str_idcode || flash.str_idcode == ~u64{0}; }
-
-// A reset of the board doesn't reset the chip. If it was in octal DTR mode before, it only understands commands in that
-// mode, where the second byte repeats or inverts the first one.
-void reset_octal_chip(udevice *omi_dev) {
-  omi_regs(omi_dev).set(Omi::quarter_hold, true);
-  for (u16 opcode : {0x6666, 0x9999, 0x6699, 0x9966}) {
-    spi_mem_op op = {.cmd = {.nbytes = 2, .buswidth = 8, .dtr = true, .opcode = opcode}};
-    (void)vexa_ospi_send(omi_dev, &op, kIndirectWrite);  // if this fails, the chip stays silent
-  }
-  omi_regs(omi_dev).set(Omi::quarter_hold, false);
-  udelay(200);
 }
 
 ulong bus_frequency(udevice *omi_dev) {
@@ -113,13 +98,7 @@ int vexa_ospi_str_calibration(udevice *bus) {
   if (int error = vexa_ospi_set_clock(bus, kOmiSafeFrequency)) return error;
   const vexa_ospi_flash known = flash;
   flash.str_idcode = 0;
-  int error = vexa_ospi_readid(omi_dev);
-  if (!error && flash.is_spi_nor && !known.str_idcode && is_silent(flash)) {
-    reset_octal_chip(omi_dev);
-    flash.str_idcode = 0;
-    error = vexa_ospi_readid(omi_dev);
-  }
-  if (!error) {
+  if (!vexa_ospi_readid(omi_dev)) {
     if (int error = vexa_ospi_set_clock(bus, uint(wanted))) return error;
     if (known.str_idcode && flash.str_idcode != known.str_idcode) {
       // A different ID: the chip was just switched to octal DTR mode. Its next command, the first one in that mode,

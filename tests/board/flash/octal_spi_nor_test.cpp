@@ -80,13 +80,6 @@ TEST_P(OctalChips, KeepData) {
     session.run_ok("mw.b 98000000 0 2000; sf read 98000000 2000001 1ffd");
     EXPECT_TRUE(std::ranges::equal(written, session.memory(0x98000000, written.size()))) << probe;
   }
-  // After a crash, the chip is still in this mode.
-  session.run_ok("sf probe 1:0");
-  EXPECT_TRUE(chip->is_octal());
-  session.restart();
-  session.boot_to_prompt();
-  session.run_ok("sf probe 1:0; mw.b 98000000 0 2000; sf read 98000000 2000001 1ffd");
-  EXPECT_TRUE(std::ranges::equal(written, session.memory(0x98000000, written.size())));
 }
 
 INSTANTIATE_TEST_SUITE_P(Clock, OctalChips, testing::Values("40000000", "100000000", "200000000"));
