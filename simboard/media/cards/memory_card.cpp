@@ -185,7 +185,8 @@ CardFaults MemoryCard::begin(MediumOperation operation) {
 
 bool MemoryCard::arrives_damaged(const CardBus &bus, const CardFaults &faults) {
   if (state.faults.damaged_transfers > 0) state.faults.damaged_transfers--;
-  return faults.damaged_transfers || !settings_agree(bus);
+  bool too_fast = faults.damages_above && bus.frequency > faults.damages_above;
+  return too_fast || faults.damaged_transfers || !settings_agree(bus);
 }
 
 CardTransfer MemoryCard::send(const CardBus &bus, std::span<std::byte> data) {

@@ -37,6 +37,7 @@ struct CardFaults {
   Nanoseconds delay = 0;         // added to the time that it is busy
   bool reports_errors = false;   // transfers half of the data or changes no setting; the next response has an error
   bool withdrawn = false;        // pulled out in the middle of a transfer; works again after it was inserted again
+  uint32_t damages_above = 0;    // Hz; at higher frequencies, the wires to the slot damage all data (0: never)
 
   // Peculiarities of some cards.
   bool lacks_functions = false;    // SD: it neither switches functions nor sends its SD status

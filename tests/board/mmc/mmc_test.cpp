@@ -174,6 +174,12 @@ TEST_F(MmcTest, CardsWithPeculiaritiesWork) {
   expect_output("mmc info", "Capacity: 1.8 GiB\n");
 }
 
+TEST_F(MmcTest, PoorWiresGetASlowerMode) {
+  insert_sd()->faults().damages_above = 25'000'000;
+  session.run_ok("mmc dev 0 && mmc read 90000000 0 8");
+  expect_output("mmc info", "Mode: MMC legacy\n");
+}
+
 TEST_F(MmcTest, CardsCanBeRemovedAndExchanged) {
   expect_output("mmc info", "MMC: no card present\n");
   insert_sd()->image().write(0, pattern(512, 1));
