@@ -73,7 +73,27 @@ int process(const void *fit, int node, const Target &target) {
   return dfu_write_by_name(piece.name, piece.data, uint(piece.size), target.interface, target.devstring);
 }
 
+// Checks all places before the first one is written: a new kernel may not start with the old system.
+int check_places(const void *fit, const Target &target) {
+  int node, images = fdt_path_offset(fit, "/images");
+  fdt_for_each_subnode(node, fit, images) {
+    const void *data;
+    size_t size;
+    if (!fit_image_check_type(fit, node, IH_TYPE_FIRMWARE) || fit_image_get_data_and_size(fit, node, &data, &size))
+      continue;
+    const char *name = fdt_get_name(fit, node, nullptr);
+    int result = dfu_check_by_name(name, uint(size), target.interface, target.devstring);
+    if (result > 0) break;  // a script may make the other places
+    if (!result) continue;
+    printf("No place for update '%s', aborting auto-update\n", name);
+    return result;
+  }
+  return 0;
+}
+
 int process_all(const void *fit, const Target &target) {
+  if (!target.flash)
+    if (int error = check_places(fit, target)) return error;
   int result = 0, images = fdt_path_offset(fit, "/images"), node;
   fdt_for_each_subnode(node, fit, images) {
     int error = process(fit, node, target);

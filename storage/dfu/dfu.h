@@ -67,6 +67,8 @@ struct dfu_medium_ops {
   int (*flush_medium)(dfu_entity *dfu);   // after the last piece; returns 1 if it must be called again; may be null
   uint (*poll_timeout)(dfu_entity *dfu);  // how long flushing takes, in ms; may be null
   void (*free_entity)(dfu_entity *dfu);   // may be null
+  // Whether there is space for an image of this size; null: only writing it can tell.
+  int (*check_size)(dfu_entity *dfu, u64 size);
 };
 
 struct dfu_transfer {
@@ -139,6 +141,10 @@ ulong dfu_get_buf_size();
 
 [[nodiscard]] int dfu_write_from_mem_addr(dfu_entity *dfu, ByteView data);
 [[nodiscard]] int dfu_write_by_name(const char *dfu_entity_name, const void *addr, uint len, const char *interface,
+                                    const char *devstring);
+// Whether dfu_write_by_name() would find an alternate that is large enough. Returns 1 if the alternate is a script,
+// which may change the list.
+[[nodiscard]] int dfu_check_by_name(const char *dfu_entity_name, uint len, const char *interface,
                                     const char *devstring);
 
 // A service that is notified about transfers, and implements the virtual devices above 240: the programming service in

@@ -48,7 +48,11 @@ int write_blocks(dfu_entity *dfu, u64 offset, ByteView data) {
 int finish_blocks(dfu_entity *dfu) {
   return with_blocks(dfu, [=](storage::DiskArea area) { return area.finish(dfu->transfer.offset); });
 }
-constexpr dfu_medium_ops block_ops = {size_of_blocks, read_blocks, write_blocks, finish_blocks};
+int check_blocks(dfu_entity *dfu, u64 size) {
+  return reported(with_blocks(dfu, [=](storage::DiskArea area) { return area.begin(size); }));
+}
+constexpr dfu_medium_ops block_ops = {size_of_blocks, read_blocks, write_blocks, finish_blocks,
+                                      nullptr,        nullptr,     check_blocks};
 
 // --- Files ---
 

@@ -32,10 +32,12 @@ int flush_flash(dfu_entity *dfu) {
   transfer.flushed = std::max(transfer.flushed, transfer.offset);
   return area_of(dfu).finish_step(&transfer.flushed);
 }
+int check_flash(dfu_entity *dfu, u64 size) { return area_of(dfu).begin(size); }
 uint no_wait(dfu_entity *) { return 0; }
 void release_flash(dfu_entity *dfu) { put_mtd_device(dfu->data.mtd.info); }
 
-constexpr dfu_medium_ops flash_ops = {size_of_flash, read_flash, write_flash, flush_flash, no_wait, release_flash};
+constexpr dfu_medium_ops flash_ops = {size_of_flash, read_flash,    write_flash, flush_flash,
+                                      no_wait,       release_flash, check_flash};
 
 int use_partition(mtd_internal_data *place, const char *text) {
   ulong wanted;

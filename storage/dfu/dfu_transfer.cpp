@@ -137,6 +137,16 @@ int dfu_read_buffer_fill(dfu_entity *dfu, ByteSpan buffer) {
   return int(done);
 }
 
+// Calls use(dfu) with the alternate for an image, or null if there is none.
+int with_alternate(const char *wanted, const char *interface, const char *devstring, auto use) {
+  ScopeExit release{dfu_free_entities};
+  if (int error = dfu_init_env_entities(interface, devstring)) return error;
+  HeapPtr<char> name{strdup(wanted)};
+  if (!name) return -ENOMEM;
+  *strchrnul(name.get(), '@') = '\0';
+  return use(dfu_get_entity(dfu_get_alt(name.get())));
+}
+
 }  // namespace
 
 const dfu_service &dfu_get_service() {
@@ -232,17 +242,19 @@ int dfu_write_from_mem_addr(dfu_entity *dfu, ByteView data) {
 
 int dfu_write_by_name(const char *dfu_entity_name, const void *addr, uint len, const char *interface,
                       const char *devstring) {
-  ScopeExit release{dfu_free_entities};
-  if (int error = dfu_init_env_entities(interface, devstring)) return error;
-  HeapPtr<char> name{strdup(dfu_entity_name)};
-  if (!name) return -ENOMEM;
-  *strchrnul(name.get(), '@') = '\0';
-  int alt = dfu_get_alt(name.get());
-  if (alt < 0) {
-    log_err(LOGC_NONE, "Alt setting [%d] to write not found!", alt);
+  return with_alternate(dfu_entity_name, interface, devstring, [=](dfu_entity *dfu) {
+    if (dfu) return dfu_write_from_mem_addr(dfu, bytes_at(addr, len));
+    log_err(LOGC_NONE, "Alt setting [%d] to write not found!", -ENODEV);
     return -ENODEV;
-  }
-  return dfu_write_from_mem_addr(dfu_get_entity(alt), bytes_at(addr, len));
+  });
+}
+
+int dfu_check_by_name(const char *dfu_entity_name, uint len, const char *interface, const char *devstring) {
+  return with_alternate(dfu_entity_name, interface, devstring, [=](dfu_entity *dfu) {
+    if (!dfu) return -ENODEV;
+    if (dfu->layout == DFU_SCRIPT) return 1;
+    return dfu->ops->check_size ? dfu->ops->check_size(dfu, len) : 0;
+  });
 }
 
 }  // namespace tarn

@@ -34,5 +34,45 @@ TEST(UpdateFromServer, EachPieceIsWrittenToItsLocationOnTheCard) {
   EXPECT_TRUE(output.ends_with("result 1\n")) << "the update before it was installed again\n" << output;
 }
 
+// Packages grow over the years. The old kernel must stay if the new system doesn't fit, or has no place on this board.
+TEST(UpdateInMemory, IsInstalledWholeOrNotAtAll) {
+  ServedFolder folder;
+  folder.put("kernel", "new kernel");
+  folder.put("system", random_bytes(3 << 20));
+  folder.put("script", "setenv dfu_alt_info 'kernel raw 0x900 0x10'");
+  output_of("cd " + folder.path().string() +
+            " && " SOURCE_DIRECTORY
+            "/scripts/make-update package package kernel=kernel system=system"
+            " && " SOURCE_DIRECTORY "/scripts/make-update package scripted prepare=script kernel=kernel");
+  Session session = Session::booted();
+  auto card = std::make_shared<simboard::SdCard>(simboard::Image(16 << 20));
+  session.board().sd_slot().insert(card);
+  session.write_memory(0x90000000, simboard::read_file(folder.path() / "package"));
+  const struct {
+    const char *places;
+    bool installed;
+  } boards[] = {{"kernel raw 0x800 0x10;system raw 0x1000 0x17ff", false},
+                {"kernel raw 0x800 0x10;other raw 0x1000 0x1800", false},
+                {"kernel raw 0x800 0x10;system raw 0x1000 0x1800", true}};
+  session.run_ok("setenv dfu_bufsiz 0x100000");
+  for (const auto &board : boards) {
+    session.run_ok("setenv dfu_alt_info '" + std::string{board.places} + "'");
+    const std::string output = session.run_command("dfu tftp mmc 0 90000000; echo result $?");
+    EXPECT_EQ(output.ends_with("result 0\n"), board.installed) << output;
+    EXPECT_EQ(output.find("No place for update 'system', aborting auto-update\n") == output.npos, board.installed)
+        << output;
+    for (uint64_t block : {0x800, 0x1000}) {
+      Bytes stored(10);
+      card->image().read(block * 512, stored);
+      EXPECT_EQ(stored != Bytes(10), board.installed) << board.places << "\n" << output;
+    }
+  }
+
+  // A script in the package may make the places of what follows.
+  session.write_memory(0x90000000, simboard::read_file(folder.path() / "scripted"));
+  session.run_ok("setenv dfu_alt_info 'prepare script 0 0'");
+  session.run_ok("dfu tftp mmc 0 90000000");
+}
+
 }  // namespace
 }  // namespace tarn

@@ -45,6 +45,7 @@ int dfu_write_by_name(const char *name, const void *data, uint length, const cha
   written[name] = {static_cast<const char *>(data), length};
   return dfu_result;
 }
+int dfu_check_by_name(const char *, uint, const char *, const char *) { return 0; }
 
 namespace {
 

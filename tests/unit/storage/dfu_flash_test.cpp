@@ -43,6 +43,8 @@ TEST(DfuFlash, RawAreasEndAtTheEndOfTheChip) {
   constexpr uint kRoom = 7 * 64 * 1024;
   const std::vector<u8> image(kRoom + 1, 0x55);
   EXPECT_NE(dfu_write_by_name("most", image.data(), kRoom + 1, "mtd", "nand7"), 0);
+  EXPECT_NE(dfu_check_by_name("most", kRoom + 1, "mtd", "nand7"), 0);
+  EXPECT_EQ(dfu_check_by_name("most", kRoom, "mtd", "nand7"), 0);
   EXPECT_EQ(dfu_write_by_name("most", image.data(), kRoom, "mtd", "nand7"), 0);
   EXPECT_EQ(flash.data[64 * 1024 - 1], 0xff);
   EXPECT_EQ(flash.data.back(), 0x55);
