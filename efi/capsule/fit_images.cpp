@@ -1,5 +1,7 @@
 // This board's firmware management protocol. An update is a FIT image, whose parts are written to the destinations that
 // it names.
+#include <algorithm>
+#include <array>
 #include <cstring>
 
 #include <libfdt.h>
@@ -14,6 +16,7 @@
 #include "efi/core/bracket.h"
 #include "efi/core/object.h"
 #include "efi/efi_loader.h"
+#include "efi/fwu/metadata.h"
 #include "efi/memory/pool_owner.h"
 #include "efi/variable/variable.h"
 #include "lib/text/uuid.h"
@@ -49,17 +52,49 @@ u32 installed_version(const efi_fw_image &image) {
              : 0;
 }
 
+// Errors are ignored: the firmware is already written, and a successful update must not be reported as failed.
+void store(const char16_t *name, const efi_guid_t &type, const auto &value) {
+  (void)efi_set_variable_int(name, &type, EFI_VARIABLE_READ_ONLY | kLastingVariable, sizeof value, &value, false);
+}
+
 void set_installed_version(const efi_guid_t &type, u32 version) {
   StateName name;
   name_state(name, kOnlyImage);
-  fmp_state state{.fw_version = version};
-  // Errors are ignored: the firmware is already written, and a successful update must not be reported as failed.
-  (void)efi_set_variable_int(name, &type, EFI_VARIABLE_READ_ONLY | kLastingVariable, sizeof state, &state, false);
+  store(name, type, fmp_state{.fw_version = version});
 }
 
-const efi_guid_t *efi_firmware_get_image_type_id() {
+// The versions in both banks. After a failed trial, for instance, the board starts the old firmware again, and must not
+// tell the operating system that the new one is installed.
+using BankVersions = std::array<u32, kFwuBanks>;
+constexpr char16_t kBankVersions[] = u"FmpBanks";
+
+// They are unknown if an older loader, which doesn't store them, has made the last update.
+bool read_bank_versions(const efi_fw_image &image, BankVersions *versions) {
+  size_t size = sizeof *versions;
+  return efi_get_variable_int(kBankVersions, &image.image_type_id, nullptr, &size, versions, nullptr) == EFI_SUCCESS &&
+         size == sizeof *versions && std::ranges::count(*versions, installed_version(image));
+}
+
+void remember_version_of_bank(const efi_fw_image &image, u32 version) {
+  uint bank;
+  if (!fwu_update_checks_pass() || fwu_plat_get_update_index(&bank)) return;
+  BankVersions versions;
+  if (!read_bank_versions(image, &versions)) versions.fill(installed_version(image));
+  versions[bank] = version;
+  store(kBankVersions, image.image_type_id, versions);
+}
+
+void report_version_of_running_bank(const efi_fw_image &image) {
+  const fwu_data &banks = *fwu_get_data();
+  BankVersions versions;
+  if (banks.boot_index >= banks.num_banks || !read_bank_versions(image, &versions)) return;
+  const u32 version = versions[banks.boot_index];
+  if (version != installed_version(image)) set_installed_version(image.image_type_id, version);
+}
+
+const efi_fw_image *only_image() {
   for (int i = 0; i < update_info.num_images; i++)
-    if (update_info.images[i].image_index == kOnlyImage) return &update_info.images[i].image_type_id;
+    if (update_info.images[i].image_index == kOnlyImage) return &update_info.images[i];
   return nullptr;
 }
 
@@ -152,18 +187,19 @@ efi_status_t write_package(ByteView package) {
 
 efi_status_t efi_firmware_fit_set_image(efi_firmware_management_protocol *, u8 image_index, const void *image,
                                         size_t image_size, const void *, efi_status_t (*)(size_t), char16_t **) {
-  const efi_guid_t *type = efi_firmware_get_image_type_id();
-  if (!image || image_index != kOnlyImage || !type) return EFI_INVALID_PARAMETER;
+  const efi_fw_image *known = only_image();
+  if (!image || image_index != kOnlyImage || !known) return EFI_INVALID_PARAMETER;
   u32 version, lowest;
   auto package = take_package(bytes_at(image, image_size), &version);
   if (!package) return EFI_INVALID_PARAMETER;
-  efi_firmware_get_lsv_from_dtb(image_index, type, &lowest);
+  efi_firmware_get_lsv_from_dtb(image_index, &known->image_type_id, &lowest);
   if (version < lowest) {
     log_err(LOGC_NONE, "Firmware version %u too low. Expecting >= %u. Aborting update\n", version, lowest);
     return EFI_INVALID_PARAMETER;
   }
   if (efi_status_t status = write_package(*package); status != EFI_SUCCESS) return status;
-  set_installed_version(*type, version);
+  remember_version_of_bank(*known, version);
+  set_installed_version(known->image_type_id, version);
   return EFI_SUCCESS;
 }
 
@@ -194,6 +230,7 @@ constinit efi_firmware_management_protocol efi_fmp_fit = {
 };
 
 efi_status_t efi_load_capsule_drivers() {
+  if (const efi_fw_image *image = only_image()) report_version_of_running_bank(*image);
   efi_handle_t handle = nullptr;
   return efi_install_multiple_protocol_interfaces(&handle, &efi_guid_firmware_management_protocol, &efi_fmp_fit,
                                                   nullptr);

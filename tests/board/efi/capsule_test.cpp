@@ -123,9 +123,13 @@ TEST_F(Capsules, FilesOnTheDiskAreInstalledOnTrial) {
   for (int start = 1; start <= 3; start++) {
     has("fwu_mdata_read", "\nactive_index: 0x1\n");
     has("echo $bootslot", "system1\n");  // tells scripts which bank is running
+    has("efidebug capsule esrt", "ESRT: fw_version=5\n");
     restart();
   }
   has("fwu_mdata_read", "\nactive_index: 0x0\n");
+  session->run_ok("mw.l 460101c0 0");
+  restart();
+  has("efidebug capsule esrt", "ESRT: fw_version=0\n");
 }
 
 // A bank must not start if only a part of the update was written to it.

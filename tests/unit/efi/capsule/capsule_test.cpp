@@ -151,9 +151,9 @@ class FirmwarePackages : public DriverModelTest {
  protected:
   void SetUp() override {
     UefiMemory::forget_everything();
-    start(
-        "firmware-version { fip { image-type-id = \"19d5df83-11b0-457b-be2c-7559c13142a5\"; image-index = <1>; "
-        "lowest-supported-version = <4>; }; };");
+    start(std::string{kBankTree} +
+          "firmware-version { fip { image-type-id = \"19d5df83-11b0-457b-be2c-7559c13142a5\"; image-index = <1>; "
+          "lowest-supported-version = <4>; }; };");
     ASSERT_EQ(efi_init_variables(), EFI_SUCCESS);
     take_output();
   }
@@ -190,6 +190,31 @@ TEST_F(FirmwarePackages, OlderVersionsAreRejected) {
   *std::ranges::search(damaged, std::string{"new"}).begin() ^= 1;
   EXPECT_EQ(set(damaged), EFI_DEVICE_ERROR);
   EXPECT_EQ(info().version, 5);
+  take_output();
+}
+
+// fwupd, for instance, regards an update as successful if the new version is reported after the restart.
+TEST_F(FirmwarePackages, TheVersionIsThatOfTheRunningBank) {
+  auto start_bank = [](uint bank) {
+    fake_banks.started = bank;
+    EXPECT_TRUE(FakeBanks::restart());
+    EXPECT_EQ(efi_load_capsule_drivers(), EFI_SUCCESS);
+    return info().version;
+  };
+  fake_banks.fill();
+  start_bank(0);
+  EXPECT_EQ(set(package(5)), EFI_SUCCESS);
+  EXPECT_EQ(start_bank(1), 5);
+  EXPECT_EQ(set(package(6)), EFI_SUCCESS);
+  EXPECT_EQ(info().version, 6);
+  EXPECT_EQ(start_bank(1), 5);
+  EXPECT_EQ(start_bank(0), 6);
+
+  const u32 state_by_older_loader[4] = {7};
+  EXPECT_EQ(efi_set_variable_int(u"FmpState0001", &kBankImage, EFI_VARIABLE_READ_ONLY | kLastingVariable,
+                                 sizeof state_by_older_loader, state_by_older_loader, false),
+            EFI_SUCCESS);
+  EXPECT_EQ(start_bank(1), 7);
   take_output();
 }
 
