@@ -191,7 +191,10 @@ efi_status_t efi_firmware_fit_set_image(efi_firmware_management_protocol *, u8 i
   if (!image || image_index != kOnlyImage || !known) return EFI_INVALID_PARAMETER;
   u32 version, lowest;
   auto package = take_package(bytes_at(image, image_size), &version);
-  if (!package) return EFI_INVALID_PARAMETER;
+  if (!package) {
+    log_err(LOGC_NONE, "The capsule doesn't contain a complete FIT image\n");
+    return EFI_INVALID_PARAMETER;
+  }
   efi_firmware_get_lsv_from_dtb(image_index, &known->image_type_id, &lowest);
   if (version < lowest) {
     log_err(LOGC_NONE, "Firmware version %u too low. Expecting >= %u. Aborting update\n", version, lowest);

@@ -48,6 +48,7 @@ int fwu_get_mdata_size(u32 *mdata_size) {
   *mdata_size = size_of_copy(true, &readable);
   if (!*mdata_size) *mdata_size = size_of_copy(false, &readable);
   if (!readable) log_err(LOGC_NONE, "FWU metadata read failed\n");
+  else if (!*mdata_size) log_err(LOGC_NONE, "No valid FWU metadata of version %u\n", kVersion);
   return *mdata_size ? 0 : -EINVAL;
 }
 

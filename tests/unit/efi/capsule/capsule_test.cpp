@@ -10,6 +10,7 @@
 #include "device_tree.h"
 #include "driver_model.h"
 #include "efi/api/signature.h"
+#include "efi/capsule/on_disk.h"
 #include "efi/core/object.h"
 #include "efi/efi_loader.h"
 #include "efi/fwu/fake_banks.h"
@@ -128,6 +129,34 @@ TEST_F(Capsules, DamagedCapsulesAreReadWithinBounds) {
   console_output.clear();
 }
 
+TEST_F(Capsules, AFolderThatCannotBeReadToItsEndIsNotUsed) {
+  static int readable;
+  static efi_status_t result;
+  efi_file_handle folder{
+      .open = [](efi_file_handle *self, efi_file_handle **opened, const char16_t *, u64, u64) -> efi_status_t {
+        *opened = self;
+        return EFI_SUCCESS;
+      },
+      .close = [](efi_file_handle *) -> efi_status_t { return EFI_SUCCESS; },
+      .read = [](efi_file_handle *, size_t *size, void *buffer) -> efi_status_t {
+        *size = 0;
+        if (!readable--) return result;
+        auto *entry = static_cast<efi_file_info *>(buffer);
+        *entry = {};
+        memcpy(entry->file_name, u"a.cap", sizeof u"a.cap");
+        *size = sizeof *entry + sizeof u"a.cap";
+        return EFI_SUCCESS;
+      }};
+  for (efi_status_t end : {EFI_SUCCESS, EFI_DEVICE_ERROR}) {
+    readable = 2;
+    result = end;
+    CapsuleFiles files{&folder};
+    EXPECT_EQ(files.list(), end == EFI_SUCCESS);
+    EXPECT_EQ(files.count(), 2u);
+  }
+  take_output();
+}
+
 // Creates a firmware package: a header with the version, followed by a FIT with one image.
 Bytes package(u32 version) {
   std::string digest;
@@ -227,7 +256,7 @@ TEST_F(FirmwarePackages, TruncatedPackagesAreRejected) {
     memcpy(&changed[4], &header, sizeof header);
     EXPECT_EQ(set(changed), EFI_INVALID_PARAMETER) << header;
   }
-  take_output();
+  EXPECT_NE(take_output().find("The capsule doesn't contain a complete FIT image\n"), std::string::npos);
 }
 
 }  // namespace

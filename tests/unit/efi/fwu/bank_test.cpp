@@ -70,7 +70,9 @@ TEST_F(Banks, ADamagedMetadataCopyIsRestoredFromTheOther) {
   fake_banks.copies[0][50] ^= 1;
   fake_banks.copies[1][51] ^= 1;
   const auto damaged = fake_banks.copies[0];
+  take_output();
   EXPECT_FALSE(FakeBanks::restart());
+  EXPECT_EQ(take_output(), "No valid FWU metadata of version 2\n");
   EXPECT_TRUE(fake_banks.copies[0] == damaged);  // without a valid copy, nothing is written
 }
 
