@@ -7,6 +7,7 @@
 #include "boot/image.h"
 #include "common/console/console.h"
 #include "common/text/format.h"
+#include "lib/text/byte_order_mark.h"
 #include "shell/cli.h"
 
 namespace tarn {
@@ -107,7 +108,8 @@ int cmd_source_script(ulong addr, const char *fit_uname, const char *confname) {
   char *data;
   uint len;
   if (image_locate_script(image, 0, fit_uname, confname, &data, &len)) return 1;
-  return run_command_list(data, int(len), 0);
+  std::string_view script = without_byte_order_mark({data, len});
+  return run_command_list(script.data(), int(script.size()), 0);
 }
 
 }  // namespace tarn

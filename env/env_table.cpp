@@ -8,6 +8,7 @@
 #include "env/env_attributes.h"
 #include "lib/error_codes.h"
 #include "lib/slre.h"
+#include "lib/text/byte_order_mark.h"
 
 namespace tarn {
 
@@ -179,9 +180,10 @@ class Selection {
   HeapPtr<bool> met_;
 };
 
-size_t drop_carriage_returns(char *text) {
+// Removes what other systems' editors add.
+size_t clean_text(char *text) {
   char *out = text;
-  for (const char *in = text; *in; ++in) {
+  for (const char *in = without_byte_order_mark(text).data(); *in; ++in) {
     if (in[0] != '\r' || in[1] != '\n') *out++ = *in;
   }
   *out = '\0';
@@ -357,7 +359,7 @@ int himport_r(hsearch_data *htab, const char *env, size_t size, char sep, int fl
   if (!(flag & HF_NOCLEAR) && !nvars) hdestroy_r(htab);
   if (!htab->table && !hcreate_r(std::min(size / 8 + 64, size_t{512}), htab)) return 0;
   if (!size) return 1;
-  if (crlf_is_lf) size = drop_carriage_returns(data.get());
+  if (crlf_is_lf) size = clean_text(data.get());
   if (!import_entries(data.get(), &data[size], sep, htab, flag, selection)) return fail(EINVAL);
 
   if (!(flag & HF_NOCLEAR)) {

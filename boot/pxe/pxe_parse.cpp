@@ -6,6 +6,7 @@
 #include "common/heap/heap.h"
 #include "common/text/format.h"
 #include "lib/error_codes.h"
+#include "lib/text/byte_order_mark.h"
 #include "lib/text/text.h"
 #include "pxe_menu.h"
 
@@ -75,7 +76,7 @@ char *copy(std::string_view text) { return strndup(text.data(), text.size()); }
 
 class Lexer {
  public:
-  explicit Lexer(const char *text) : next_{text} {}
+  explicit Lexer(const char *text) : next_{without_byte_order_mark(text).data()} {}
 
   const char *position() const { return next_; }
   void go_back_to(const char *position) { next_ = position; }

@@ -59,13 +59,13 @@ int export_failed() {
 int do_env_import(const cmd_tbl *, int, int argc, char *const argv[]) {
   const char *command = *argv;
   EnvFormat format = EnvFormat::none;
-  bool delete_first = false, crlf_is_lf = false;
+  bool delete_first = false;
   for (++argv, --argc; argc > 0 && **argv == '-'; ++argv, --argc) {
     for (const char *letter = *argv + 1; *letter; ++letter) {
       if (*letter == 'd') {
         delete_first = true;
       } else if (*letter == 'r') {
-        crlf_is_lf = true;
+        continue;  // text may always have the line ends of other systems
       } else if (format_of(*letter) == EnvFormat::none) {
         return CMD_RET_USAGE;
       } else if (format != EnvFormat::none) {
@@ -110,7 +110,7 @@ int do_env_import(const cmd_tbl *, int, int argc, char *const argv[]) {
   int names = std::max(argc - 2, 0);
   // With "-d", the import may create read-only variables, like loading the environment at start-up.
   if (!himport_r(&env_htab, data, size, separator_of(format), delete_first ? HF_EXTERNAL : HF_NOCLEAR,
-                 crlf_is_lf && format == EnvFormat::text, names, argv + 2)) {
+                 format == EnvFormat::text, names, argv + 2)) {
     log_err(LOGC_NONE, "## Error: Environment import failed: errno = %d\n", env_errno);
     return 1;
   }

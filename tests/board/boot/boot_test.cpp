@@ -930,7 +930,8 @@ TEST_F(Boot, GoReturnsWhatTheProgramReturns) {
 }
 
 TEST_F(Boot, ScriptsRunFromImages) {
-  session.write_memory(kScript, LegacyImage{.type = 6}.with(several_files({"echo one\nsetenv two 2\necho ${two}\n"})));
+  const std::string script = "\xef\xbb\xbfsetenv two 2\necho one\necho ${two}\n";  // with a byte order mark
+  session.write_memory(kScript, LegacyImage{.type = 6}.with(several_files({script})));
   EXPECT_EQ(session.run_ok("source 95900000"), "## Executing script at 95900000\none\n2\n");
   session.write_memory(kScript, damaged(LegacyImage{.type = 6}.with(several_files({"echo one\n"})), 75));
   EXPECT_EQ(session.run_command("source 95900000"), "## Executing script at 95900000\nBad data crc\n");

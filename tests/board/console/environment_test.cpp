@@ -51,6 +51,10 @@ TEST(EnvironmentTest, ExportAndImport) {
 
   session.run_ok("env export -t 90000000 b");
   EXPECT_EQ(session.run_command("env import -t 90000000"), "## Info: input data size = 5 = 0x5\n");
+
+  // Some editors add carriage returns and a byte order mark.
+  session.write_memory(0x90000000, "\xef\xbb\xbfx=5\r\ny=6\r\n");
+  session.run_ok("env import -t 90000000 d; test \"$x/$y\" = 5/6");
 }
 
 }  // namespace

@@ -157,12 +157,13 @@ TEST_F(PxeTest, IncompleteLinesAreReported) {
 }
 
 // Some files were written for other boards, with commands that are unknown here, or with editors that end lines with a
-// carriage return.
+// carriage return or begin the text with a byte order mark.
 TEST_F(PxeTest, IncompleteLinesDontPreventBooting) {
   const std::string expected = "booti " + address("kernel_addr_r") + " " + address("ramdisk_addr_r") + ":7 c0";
   const std::string cases[] = {
       "default a\r\n\r\nlabel a\r\n\r\n\tkernel /Image\r\n\t\r\n\tinitrd /initrd\r\n",
       "default a \nlabel a\nkernel /Image \ninitrd /initrd\t\n",
+      "\xef\xbb\xbflabel a\nkernel /Image\ninitrd /initrd\n",
       "default\ntimeout\nmenu title\nlabel a\nmenu label\nappend\nfdtdir \nkernel /Image\nkernel\ninitrd /initrd\n",
       "default a\nlabel a\nkernel /Image\nappend\tinitrd=/initrd\t\n",
       "label a\nsay Hello\nkernel /Image\ntext help\n  Linux up to endtext\nlabel b\nendtext\ninitrd /initrd\n",
