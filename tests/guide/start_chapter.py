@@ -50,6 +50,13 @@ def the_board_does_not_start_my_card(reader):
     reader.board.type(last)
     assert reader.started_system()[0] == "linux"
 
+    reader.compute("sgdisk --zap /dev/sdX\nprintf '2048,2048\\n4096\\n' | sfdisk --label dos /dev/sdX\n" +
+                   reader.in_text("sfdisk"))
+    reader.switch_on("--sd", "card.img", "--boot-from", "emmc")
+    assert reader.in_text("Boot") in reader.type(shown)
+    reader.switch_on("--sd", "card.img", left_alone=True)
+    assert reader.started_system()[0] == "linux"
+
 
 def choose_between_systems(reader):
     menu = reader.next_block("text").encode()
