@@ -24,7 +24,7 @@
 namespace tarn {
 namespace {
 
-constexpr int kRingSize = 256;
+constexpr int kRingSize = 4096;
 constexpr ulong kBaudrateSettleMs = 50;
 constexpr ulong kBaudrates[] = {9600, 19200, 38400, 57600, 115200};
 
@@ -34,9 +34,14 @@ const dm_serial_ops *ops(const udevice *dev) { return driver_ops<dm_serial_ops>(
 
 // --- Characters of one port ---
 
+int _serial_tstc(udevice *dev);
+
 void _serial_putc(udevice *dev, char ch) {
   if (ch == '\n') _serial_putc(dev, '\r');
-  while (ops(dev)->putc(dev, ch) == -EAGAIN) schedule();  // on a slow line, a long text can take minutes
+  while (ops(dev)->putc(dev, ch) == -EAGAIN) {
+    schedule();               // on a slow line, a long text can take minutes
+    (void)_serial_tstc(dev);  // keeps what arrives meanwhile, such as the next lines of pasted text
+  }
 }
 
 void _serial_puts(udevice *dev, const char *text) {

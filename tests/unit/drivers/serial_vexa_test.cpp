@@ -4,6 +4,8 @@
 #include <cstdio>
 
 #include "arch/global_data.h"
+#include "common/console/console.h"
+#include "common/time/cyclic.h"
 #include "driver_model.h"
 #include "drivers/serial/serial.h"
 #include "lib/error_codes.h"
@@ -17,7 +19,7 @@ constexpr u32 kReceived = 1 << 5, kIdle = 1 << 6 | 1 << 7;
 
 struct SerialPort : DriverModelTest {
   // A port whose clock runs at `rate`.
-  int probe(const char *compatible, uint rate) {
+  int probe(const char *compatible, uint rate, bool for_console = false) {
     std::ranges::fill(registers, 0);
     status() = kIdle;
     char tree[400];
@@ -27,7 +29,7 @@ struct SerialPort : DriverModelTest {
                   rate, compatible, uint(ulong(registers) >> 32), uint(ulong(registers)));
     start(tree);
     gd->baudrate = 115200;
-    gd->flags &= ~GD_FLG_RELOC;  // so that the port isn't registered for the console
+    if (!for_console) gd->flags &= ~GD_FLG_RELOC;  // so that the port isn't registered for the console
     int ret = uclass_get_device(UCLASS_SERIAL, 0, &port);
     gd->flags |= GD_FLG_RELOC;
     if (!ret) ops = driver_ops<dm_serial_ops>(port);
@@ -93,6 +95,24 @@ TEST_F(SerialPort, ReceivesBytesAndReportsDamage) {
   EXPECT_EQ(ops->getc(port), 0xc1);
   status() = 0;
   EXPECT_EQ(ops->putc(port, 'x'), -EAGAIN);
+}
+
+// Pasted text goes on arriving while the output of its first line waits for the line.
+TEST_F(SerialPort, KeepsWhatArrivesWhileItSends) {
+  ASSERT_EQ(probe("zq,vexah7-uart", 64'000'000, true), 0);
+  stdio_dev *console = uclass_priv<serial_dev_priv>(port)->sdev;
+  status() = 0;
+  cyclic_info *sent =
+      cyclic_register([](void *isr) { *static_cast<u32 *>(isr) = kIdle | kReceived; }, 0, "sent", &status());
+  received() = 'a';
+  console->putc(console, 'x');
+  cyclic_unregister(sent);
+  status() = kIdle;
+  ASSERT_TRUE(console->tstc(console));
+  EXPECT_EQ(console->getc(console), 'a');
+  list_del(&console->list);
+  free(console);
+  free(uclass_priv<serial_dev_priv>(port)->buf);
 }
 
 TEST_F(SerialPort, OlderPortsHaveTheirRegistersElsewhere) {
