@@ -41,6 +41,8 @@ int next_step(const char *saved, int length, char c) {
     case 1: return c == '[' || c == 'O' ? kMore : kUnknown;
     case 2:
       if (saved[1] == '[' && (c == '2' || numbered_key(c) != kUnknown)) return kMore;
+      if (saved[1] == 'O' && c == 'M') return '\n';                    // Enter on the keypad
+      if (saved[1] == 'O' && c >= 'P' && c <= 'S') return kSwallowed;  // F1 to F4
       return final_letter(c);
     case 3:
       if (saved[2] == '2' && c == '0') return kMore;
@@ -57,6 +59,8 @@ int report_step(std::string_view numbers, char c) {
   constexpr size_t kLongest = 9;
   bool behind_digit = !numbers.empty() && is_digit(numbers.back()), second = numbers.find(';') != numbers.npos;
   if (c == 'R') return behind_digit && second ? kSwallowed : kUnknown;
+  if (c == '~' && behind_digit) return kSwallowed;  // a key without a meaning here, such as Page Up
+  if (behind_digit && second && final_letter(c) != kUnknown) return final_letter(c);  // with Shift, Alt or Ctrl
   bool goes_on = is_digit(c) || (c == ';' && behind_digit && !second);
   return goes_on && numbers.size() < kLongest ? kMore : kUnknown;
 }

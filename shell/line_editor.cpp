@@ -62,10 +62,13 @@ class LineEditor {
     for (;;) {
       int key = cli_ch_process(&decoder, 0);
       if (!key) {
-        if (timeout && !wait_for_key(ulong(timeout) * 1000)) return kTimedOut;
+        // An Escape stops the time, unless it begins a report.
+        if (timeout && !decoder.esc_len && !wait_for_key(ulong(timeout) * 1000)) return kTimedOut;
         int typed = getchar();
-        if (typed) timeout = 0;  // 0 comes from a break on the serial line: nobody is typing
         key = cli_ch_process(&decoder, typed);
+        // Nobody types a break on the serial line, which arrives as 0, or a terminal's late report of its size, which
+        // ends in R.
+        if (key || (typed && typed != 'R' && !decoder.esc_len)) timeout = 0;
       }
       if (!key) continue;
       if (key == '\n') break;

@@ -147,6 +147,7 @@ int confirm_yesno() {
   char answer[6] = {};
   for (int i = 0; i < 5; i++) {
     answer[i] = getchar();
+    if (answer[i] == '\n') answer[i] = '\r';
     putc(answer[i]);
     if (answer[i] == '\r') break;
   }

@@ -95,6 +95,7 @@ Decoded function_key() {
     shift = shift_state(c - '0');
     c = next();
   }
+  if (c == 'M') c = '\r';  // Enter on the keypad
   return {c >= 'P' && c <= 'S' ? u16(kF1 + c - 'P') : cursor_key(c), c, shift};
 }
 

@@ -34,7 +34,7 @@ efi_status_t efi_console_get_u16_string(efi_simple_text_input_protocol *cin, cha
       printf("\x1b[%d;%dH%ls \b", row, col, buf);  // the space erases the character: displays ignore \x1b[0K
       continue;
     }
-    if (key.unicode_char == '\r') {
+    if (key.unicode_char == '\r' || key.unicode_char == '\n') {
       buf[length] = 0;
       return EFI_SUCCESS;
     }

@@ -33,7 +33,7 @@ struct Eficonfig : testing::Test {
   }
   void add(const std::string &description) {
     press("\r");                         // Add Boot Option
-    press("\r" + description + "\r");    // Description
+    press("\r" + description);           // Description, with its end
     press(std::string(kDown) + "\r");    // File
     press("\r");                         // Select File
     press("\r");                         // the volume
@@ -50,12 +50,12 @@ struct Eficonfig : testing::Test {
 TEST_F(Eficonfig, AddsOrdersAndDeletesOptions) {
   press("eficonfig\r");
   expect("  ** UEFI Maintenance Menu **");
-  add("First of all the options, cut here: 1234567890");
+  add("First of all the options, cut here: 1234567890\r");
   expect("Description: First of all the options, cut h ");
   expect("File: mmc 0:1/EFI\\BOOT\\BOOTAA64.EFI");
   press(std::string(kDown) + kDown + kDown + kDown + "\r");  // Save
   expect("  ** UEFI Maintenance Menu **");
-  add("Second");
+  add("Second\n");
   press(std::string(kDown) + kDown + kDown + kDown + "\r");
 
   press(std::string(kDown) + kDown + "\r");

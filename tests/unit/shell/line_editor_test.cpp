@@ -93,6 +93,9 @@ TEST_F(LineEditor, Keys) {
        "cd",
        "abcd"},
       {"\x1b[200~pasted\x1b[201~", "pasted"},
+      {"a\x1b[5~\x1b[2~\x1b[15~\x1b[3;5~\x1bOPb", "ab"},  // Page Up, Insert, F5, Ctrl-Delete, F1
+      {"abc\x1b[1;5D\x1b[1;2Dx\x1b[1;5Hy", "yaxbc"},
+      {"a\x1bOM", "a"},
       {"a\x1bxb", "a\x1bxb"},
       {"a\x1b[9xb", "a\x1b[9xb"},
       {"a\x1b[24;80Rb", "ab"},
@@ -150,11 +153,16 @@ TEST_F(LineEditor, LongLinesCtrlCAndTimeouts) {
   EXPECT_EQ(cli_readline_into_buffer(nullptr, buffer, 0), 8);
   EXPECT_STREQ(buffer, "old song");
   on_idle_console = [] { console_input = "\r"; };  // or a reader without a timeout would wait for ever
-  for (const std::string &input : {std::string{}, std::string(2, '\0')}) {  // nothing, and a break on the line
+  // Nothing, a break on the line, and a terminal's late report of its size.
+  for (const std::string &input : {std::string{}, std::string(2, '\0'), std::string{"\x1b[24;80R"}}) {
     console_input = input;
     u64 start = clock_us;
-    EXPECT_EQ(cli_readline_into_buffer("", buffer, 3), -2);
-    EXPECT_NEAR(double(clock_us - start), 3e6, 1e4);
+    EXPECT_EQ(cli_readline_into_buffer("", buffer, 3), -2) << input;
+    EXPECT_NEAR(double(clock_us - start), 3e6, 1e4) << input;
+  }
+  for (const char *typed : {"x", "R", "\x1b", "\x1bx", "\x1b[A", "\x1b[5~", "x\x1b[24;80R"}) {
+    console_input = typed;
+    EXPECT_GE(cli_readline_into_buffer("", buffer, 3), 0) << typed;
   }
 }
 

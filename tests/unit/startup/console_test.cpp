@@ -163,7 +163,7 @@ TEST_F(Console, ConfirmationNeedsAWholeYes) {
     int answer;
   };
   const Case cases[] = {
-      {"y\r", 1}, {"Y\r", 1}, {"yes\r", 1}, {"YES\r", 1}, {"ye\r", 0}, {"\r", 0}, {"yes, do\r", 0},
+      {"y\r", 1}, {"y\n", 1}, {"Y\r", 1}, {"yes\r", 1}, {"YES\r", 1}, {"ye\r", 0}, {"\r", 0}, {"yes, do\r", 0},
   };
   (void)iomux_doenv(stdin_file, "port");
   for (const Case &c : cases) {
