@@ -927,6 +927,7 @@ TEST_F(Boot, GoReturnsWhatTheProgramReturns) {
   EXPECT_EQ(session.run_command("go 8f800000"),
             "## Starting application at 0x8F800000 ...\n## Application terminated, rc = 0x5\n");
   EXPECT_EQ(session.run_command("echo $?"), "1\n");
+  session.run_ok("mw 8f800000 d2800000; go 8f800000");  // another program at the same address
 }
 
 TEST_F(Boot, ScriptsRunFromImages) {

@@ -13,6 +13,7 @@ constexpr uint64_t kBuffer = 0x90000000, kProgram = 0x91000000;
 constexpr const char *kRun = "go 91000000";
 
 enum Operation : uint32_t { kInvalidate = 0xd5087622, kClean = 0xd50b7a22, kCleanAndInvalidate = 0xd50b7e22 };
+constexpr uint32_t kStore = 0xb9000442;  // str w2, [x2, #4]
 
 class CachesTest : public testing::Test {
  protected:
@@ -32,11 +33,11 @@ class CachesTest : public testing::Test {
     prepare(operation, address);
     session.run_command(kRun);
   }
-  // Writes a program to memory that performs the operation.
-  void prepare(Operation operation, uint64_t address = kBuffer) {
-    constexpr uint32_t kLoadAddress = 0x58000082, kReturnZero[] = {0x52800000, 0xd65f03c0};  // ldr x2, .+16
-    uint32_t program[] = {kLoadAddress,   operation,         kReturnZero[0],
-                          kReturnZero[1], uint32_t(address), uint32_t(address >> 32)};
+  // Writes a program to memory that executes a nop or another instruction, and then performs the operation.
+  void prepare(Operation operation, uint64_t address = kBuffer, uint32_t first = 0xd503201f) {
+    constexpr uint32_t kLoadAddress = 0x580000a2, kReturnZero[] = {0x52800000, 0xd65f03c0};  // ldr x2, .+20
+    uint32_t program[] = {kLoadAddress,           first, operation, kReturnZero[0], kReturnZero[1], uint32_t(address),
+                          uint32_t(address >> 32)};
     session.write_memory(kProgram, std::as_bytes(std::span(program)));
   }
   uint32_t device_reads(uint64_t address = kBuffer) {
@@ -46,10 +47,6 @@ class CachesTest : public testing::Test {
   }
   void device_writes(uint32_t value, uint64_t address = kBuffer) {
     EXPECT_TRUE(session.board().bus.write(address, std::as_bytes(std::span(&value, 1))));
-  }
-  std::string report_of(Operation operation, uint64_t address = kBuffer) {
-    prepare(operation, address);
-    return session.run_into_violation(kRun);
   }
   std::string report() { return session.board().rules.report().value_or(""); }
   void expect_report(const char *text) { EXPECT_NE(report().find(text), std::string::npos) << report(); }
@@ -93,17 +90,10 @@ TEST_F(CachesTest, DeviceWritesToDirtyLinesAreReported) {
   expect_report("dirty line");
 }
 
-TEST_F(CachesTest, ChangesDuringATransferAreReported) {
-  maintain(kClean);
-  device_writes(1);
-  store(5, kBuffer + 60);
-  std::string report = report_of(kInvalidate);
-  EXPECT_NE(report.find("the change is lost, address 0x90000000, instruction at 0x91000004"), std::string::npos)
-      << report;
-}
-
 TEST_F(CachesTest, InvalidatingPartsOfCacheLinesIsReported) {
-  EXPECT_NE(report_of(kInvalidate, kBuffer + 20).find("only a part belongs to the buffer"), std::string::npos);
+  prepare(kInvalidate, kBuffer + 20, kStore);
+  const std::string report = session.run_into_violation(kRun);
+  EXPECT_NE(report.find("only a part belongs to the buffer"), std::string::npos) << report;
 }
 
 // A device that writes to the address written to its register.
@@ -122,6 +112,18 @@ TEST(StaleData, IsReportedWhenItIsRead) {
   std::string report = session.run_into_violation("mw 42f00000 90000000; md 90000000 1");
   EXPECT_NE(report.find("the processor reads old data"), std::string::npos) << report;
   EXPECT_NE(report.find("address 0x90000000"), std::string::npos) << report;
+}
+
+TEST(ChangesDuringATransfer, AreReported) {
+  Session session({}, [](Board &board) { board.add(std::make_unique<Writer>(board.bus)); });
+  session.boot_to_prompt();
+  const uint32_t program[] = {0x580000c2, 0x580000e3,  // ldr x2, .+24; ldr x3, .+28
+                              0xb9000062,              // str w2, [x3]: the device writes
+                              kStore,     kInvalidate, 0xd65f03c0, kBuffer, 0, 0x42f00000, 0};
+  session.write_memory(kProgram, std::as_bytes(std::span(program)));
+  const std::string report = session.run_into_violation("mw 90000000 1 10; go 91000000");
+  EXPECT_NE(report.find("the change is lost, address 0x90000000, instruction at 0x91000010"), std::string::npos)
+      << report;
 }
 
 TEST(ForgottenMaintenance, IsReportedForChangedCodeAndDirtyCaches) {
