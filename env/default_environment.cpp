@@ -107,7 +107,7 @@ constexpr char default_environment[] =
         "do env exists altboot && if test ${altboot} = 1;then setexpr distro_bootpart ${distro_bootpart} + 1; "
         "fi;if fstype ${devtype} ${devnum}:${distro_bootpart} bootfstype; "
         "then part uuid ${devtype} ${devnum}:${distro_bootpart} distro_bootpart_uuid ; run scan_dev_for_boot; "
-        "fi; done; setenv devplist\0"
+        "fi; setenv distro_bootpart; done; setenv devplist\0"
     "bootcmd_mmc1=devnum=1; run mmc_boot\0"
     "bootcmd_ubifs0=bootubipart=UBI; bootubivol=boot; bootubioff=; run ubifs_boot\0"
     "bootcmd_mmc0=devnum=0; run mmc_boot\0"

@@ -469,12 +469,12 @@ TEST_F(Shell, DefaultEnvironmentChoosesTheRedundantSystem) {
   // The second of two systems boots from the partition after the bootable one.
   env_set("boot_device", "mmc");
   env_set("boot_instance", "1");
-  env_set("devplist", "1");
+  env_set("devplist", "1 4");
   env_set("doraucboot", "1");
   env_set("bootslot", "system1");
   env_set("bootfs_part_name", "6");
   env_set("uuidrootfsB", "b-b-b");
-  failing = {"fstype mmc 1:2 bootfstype"};
+  failing = {"fstype mmc 1:2 bootfstype", "fstype mmc 1:5 bootfstype"};
   EXPECT_EQ(run("run bootcmd"),
             "Boot over mmc1!\n"
             "part number mmc 1 rootbfs bootfs_part_name\n"
@@ -482,8 +482,10 @@ TEST_F(Shell, DefaultEnvironmentChoosesTheRedundantSystem) {
             "Boot system B\n"
             "mmc dev 1\n"
             "part list mmc 1 -bootable devplist\n"
-            "fstype mmc 1:2 bootfstype\n");
+            "fstype mmc 1:2 bootfstype\n"
+            "fstype mmc 1:5 bootfstype\n");
   EXPECT_STREQ(env_get("uuidrootfs"), "b-b-b");
+  EXPECT_FALSE(env_get("distro_bootpart")) << "the next start would look at another partition";
 }
 
 // Mutated scripts must not run commands that would access the test's memory.
