@@ -95,7 +95,7 @@ TEST_F(OctalMemoryTest, ASpiChipAnswersCommandsAndLoads) {
   port->write(0x108, 4, 8);
   port->write(0x110, 4, 0x9f);
   EXPECT_EQ(port->read(0x50, 2), 0xaaefu);
-  EXPECT_EQ(port->read(0x50, 1), 0x7fu);
+  EXPECT_EQ(port->read(0x50, 1), 0x21u);
   EXPECT_EQ(port->read(0x20, 4), 2u);
 
   set_mode(3);

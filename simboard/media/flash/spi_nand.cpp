@@ -2,6 +2,7 @@
 #include "simboard/media/flash/spi_nand.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <stdexcept>
 #include <string>
@@ -24,9 +25,9 @@ constexpr Shape kShapes[] = {
     // reported, parity (offset, distance, size), continuous reading, selection of the die, quad enable bit, dummy
     // clocks of command 0xeb.
     {"GD5F1GQ4UExxG", 0xc8, 0xd1, 2048, 128, 1024, 1, 1, 8, Report::kGigaDeviceQ4, 64, 16, 16, Continuous::kNever,
-     DieSelect::kNone, false, 2},
+     DieSelect::kNone, true, 2},
     {"GD5F1GQ5UExxG", 0xc8, 0x51, 2048, 128, 1024, 1, 1, 4, Report::kGigaDeviceQ5, 64, 16, 16, Continuous::kNever,
-     DieSelect::kNone, false, 4},
+     DieSelect::kNone, true, 4},
     {"MX35LF1GE4AB", 0xc2, 0x12, 2048, 64, 1024, 1, 1, 4, Report::kMacronix, 0, 0, 0, Continuous::kNever,
      DieSelect::kNone, true, 0},
     {"MX35LF2GE4AB", 0xc2, 0x22, 2048, 64, 2048, 2, 1, 4, Report::kTwoBits, 0, 0, 0, Continuous::kNever,
@@ -45,7 +46,13 @@ constexpr Shape kShapes[] = {
      DieSelect::kNone, true, 0},
     {"W25M02GV", 0xef, 0xab, 2048, 64, 1024, 1, 2, 1, Report::kTwoBits, 8, 16, 8, Continuous::kUnlessBit3,
      DieSelect::kCommand, false, 4},
+    {"W25N512GV", 0xef, 0xaa, 2048, 64, 512, 1, 1, 1, Report::kTwoBits, 8, 16, 8, Continuous::kUnlessBit3,
+     DieSelect::kNone, false, 4},
     {"W25N01GV", 0xef, 0xaa, 2048, 64, 1024, 1, 1, 1, Report::kTwoBits, 8, 16, 8, Continuous::kUnlessBit3,
+     DieSelect::kNone, false, 4},
+    {"W25N02KV", 0xef, 0xaa, 2048, 128, 2048, 1, 1, 8, Report::kTwoBits, 64, 16, 16, Continuous::kUnlessBit3,
+     DieSelect::kNone, false, 4},
+    {"W25N04KV", 0xef, 0xaa, 2048, 128, 4096, 1, 1, 8, Report::kTwoBits, 64, 16, 16, Continuous::kUnlessBit3,
      DieSelect::kNone, false, 4},
 };
 
@@ -207,7 +214,9 @@ std::byte SpiNand::data_byte(std::byte out) {
   uint32_t position = state_.position++;
   switch (state_.opcode) {
     case 0x9f: {
-      const uint8_t id[] = {0xff, shape_.maker, shape_.device, 0x7f, 0x7f};
+      // Only the second byte of Winbond's device number tells the size.
+      const uint8_t size = shape_.maker == 0xef ? uint8_t(0x20 + std::countr_zero(shape_.blocks / 512)) : 0x7f;
+      const uint8_t id[] = {0xff, shape_.maker, shape_.device, size, 0x7f};
       return std::byte(id[std::min<size_t>(position, 4)]);
     }
     case 0x7c: return std::byte(die().flips);

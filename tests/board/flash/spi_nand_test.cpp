@@ -66,6 +66,9 @@ TEST_P(SpiNandChips, KeepData) {
   board.mtd("write", kSource, start, length);
   board.mtd("read", kTarget, start, length);
   EXPECT_TRUE(board.target_holds(data));
+  char last[20];
+  snprintf(last, sizeof last, "-0x%012lx :", board.block * shape.blocks * shape.dies);
+  EXPECT_NE(board.session.run_ok("mtd list").find(last), std::string::npos) << last;
 
   Bytes stored(shape.page);
   board.chip->image().read(board.chip->page_offset(uint32_t(middle / board.block), 1), stored);
@@ -74,7 +77,8 @@ TEST_P(SpiNandChips, KeepData) {
 
 INSTANTIATE_TEST_SUITE_P(, SpiNandChips,
                          testing::Values("GD5F1GQ4UExxG", "MX35LF2GE4AB", "MT29F4G01ADAGD", "MT29F8G01ADAFD",
-                                         "TC58CVG0S3HRAIG", "TC58CVG2S0HRAIJ", "W25M02GV", "W25N01GV"));
+                                         "TC58CVG0S3HRAIG", "TC58CVG2S0HRAIJ", "W25M02GV", "W25N512GV", "W25N01GV",
+                                         "W25N02KV", "W25N04KV"));
 
 TEST(SpiNandTest, BadBlocksAreSkippedAndNotErased) {
   SpiNandSession board{"W25N01GV"};

@@ -39,8 +39,8 @@ constexpr spinand_op_lists kCommandsQ4 = {kWideReads<1>, kQuadWrites, kQuadUpdat
 constexpr spinand_ecc_info kEccQ5 = {gd5fxgq5xexxg_ecc_get_status, &gd5fxgqxxexxg_ooblayout};
 constexpr spinand_op_lists kCommandsQ5 = {kWideReads<2>, kQuadWrites, kQuadUpdates};
 constexpr spinand_info gigadevice_spinand_table[] = {
-    {"GD5F1GQ4UExxG", 0xd1, 0, memory(2048, 128, 1024), ecc_bits(8), kEccQ4, kCommandsQ4},
-    {"GD5F1GQ5UExxG", 0x51, 0, memory(2048, 128, 1024), ecc_bits(4), kEccQ5, kCommandsQ5},
+    {"GD5F1GQ4UExxG", 0xd1, SPINAND_HAS_QE_FLAG, memory(2048, 128, 1024), ecc_bits(8), kEccQ4, kCommandsQ4},
+    {"GD5F1GQ5UExxG", 0x51, SPINAND_HAS_QE_FLAG, memory(2048, 128, 1024), ecc_bits(4), kEccQ5, kCommandsQ5},
 };
 
 }  // namespace

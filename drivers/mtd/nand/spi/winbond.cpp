@@ -45,10 +45,25 @@ constexpr spinand_info winbond_spinand_table[] = {
     {"W25N01GV", 0xaa, 0, memory(2048, 64, 1024), ecc_bits(1), kEcc, kCommands},
 };
 
+// These have the same device number as the W25N01GV. The byte after it tells them apart.
+constexpr spinand_ecc_info kEccOfLarge = {nullptr, &kUpperHalfIsEcc<2>};
+constexpr spinand_info kOtherSizes[] = {
+    {"W25N512GV", 0x20, 0, memory(2048, 64, 512), ecc_bits(1), kEcc, kCommands},
+    {"W25N02KV", 0x22, 0, memory(2048, 128, 2048), ecc_bits(8), kEccOfLarge, kCommands},
+    {"W25N04KV", 0x23, 0, memory(2048, 128, 4096), ecc_bits(8), kEccOfLarge, kCommands},
+};
+
+int winbond_spinand_detect(spinand_device *spinand) {
+  const u8 *id = spinand->id.data;
+  if (id[1] == 0xef && id[2] == 0xaa && !spinand_match_and_init(spinand, kOtherSizes, std::size(kOtherSizes), id[3]))
+    return 1;
+  return detect_by_table<winbond_spinand_manufacturer, winbond_spinand_table>(spinand);
+}
+
 }  // namespace
 
-constexpr spinand_manufacturer_ops winbond_spinand_manuf_ops = {
-    .detect = detect_by_table<winbond_spinand_manufacturer, winbond_spinand_table>, .init = winbond_spinand_init};
+constexpr spinand_manufacturer_ops winbond_spinand_manuf_ops = {.detect = winbond_spinand_detect,
+                                                                .init = winbond_spinand_init};
 constexpr spinand_manufacturer winbond_spinand_manufacturer = {0xef, "Winbond", &winbond_spinand_manuf_ops};
 
 }  // namespace tarn
