@@ -306,6 +306,14 @@ bool RawNand::program_page(const FlashFaults &faults) {
   bool has_data = !is_blank(std::span(state_.page).first(shape_.page));
   if (has_data && (state_.worn.contains(block) || page + 1 < next_page(block))) return false;
   if (++state_.programs[state_.row] > kProgramsOfPage) return false;
+  // Some chips are delivered with an ECC of their own switched on, which the ID tells. It can be switched off.
+  constexpr uint8_t kMicron = 0x2c, kOwnEcc = 0x80, kArrayMode = 0x90, kEccOn = 0x08;
+  auto mode = state_.features.find(kArrayMode);
+  bool adds_parity = shape_.id[0] == kMicron && (shape_.id[4] & kOwnEcc) &&
+                     (mode == state_.features.end() || mode->second[0] & kEccOn);
+  if (has_data && adds_parity)
+    for (uint32_t place = shape_.page; place < shape_.pitch(); place += 16)
+      std::fill_n(state_.page.begin() + place + 8, 8, std::byte(0x5a));
   std::vector<std::byte> cells(shape_.pitch());
   uint64_t offset = page_offset(block, page);
   state_.image.read(offset, cells);

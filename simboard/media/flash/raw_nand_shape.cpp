@@ -16,6 +16,7 @@ using Parameters = RawNandShape::ParameterPage;
 // If several chips have the size of an image, the first one is used.
 constexpr RawNandShape kShapes[] = {
     {"ONFI-1G-X8", {0x2c, 0xf1, 0x80, 0x95, 0x02}, 2048, 64, 64, 1024, 8, 4, Parameters::kOnfi, 5},
+    {"ONFI-1G-X8-ECC", {0x2c, 0xf1, 0x80, 0x95, 0x82}, 2048, 64, 64, 1024, 8, 4, Parameters::kOnfi, 5},
     {"ONFI-2G-X8", {0x2c, 0xda, 0x90, 0x95, 0x06}, 2048, 64, 64, 2048, 8, 4, Parameters::kOnfi, 5},
     {"ONFI-4G-X8", {0x2c, 0xdc, 0x90, 0xa6, 0x54}, 4096, 224, 64, 2048, 8, 8, Parameters::kOnfi, 5},
     {"ONFI-2G-X16", {0x2c, 0xca, 0x90, 0xd5, 0x06}, 2048, 64, 64, 2048, 16, 4, Parameters::kOnfi, 5},

@@ -58,6 +58,7 @@ TEST(RawNandOnBoard, ChipsOfAllKindsKeepTheirData) {
       {"ONFI-1G-X8", "", 8, "128 MiB"},          {"ONFI-4G-X8", kStrength4, 4, "512 MiB"},
       {"ONFI-2G-X16", "", 8, "256 MiB"},         {"ONFI-2G-X16", kStrength1, 1, "256 MiB"},
       {"PLAIN-1G-X8", kStrength1, 1, "128 MiB"}, {"TC58NVG0S3E", kStrength4, 4, "128 MiB"},
+      {"ONFI-1G-X8-ECC", "", 8, "128 MiB"},
   };
   for (auto &c : cases) {
     SCOPED_TRACE(std::string(c.name) + " " + c.properties);

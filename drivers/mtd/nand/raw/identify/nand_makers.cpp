@@ -89,7 +89,16 @@ int micron_nand_setup_read_retry(mtd_info *mtd, int retry_mode) {
   return chip->onfi_set_features(chip, kReadRetryFeature, param);
 }
 
+// Some chips start with an ECC of their own, which overwrites the controller's ECC bytes. If a chip can't switch it
+// off, reads will report errors.
+void switch_off_own_ecc(nand_chip *chip) {
+  constexpr int kArrayMode = 0x90;
+  constexpr u8 kOwnEcc = 0x83, kIsOn = 0x82, kNormal[4] = {};
+  if ((chip->id.data[4] & kOwnEcc) == kIsOn) (void)chip->onfi_set_features(chip, kArrayMode, kNormal);
+}
+
 int micron_nand_init(nand_chip *chip) {
+  switch_off_own_ecc(chip);
   if (chip->onfi_version && chip->onfi_params.vendor_revision) {
     chip->read_retries = chip->onfi_params.vendor.read_retry_options;
     chip->setup_read_retry = micron_nand_setup_read_retry;
