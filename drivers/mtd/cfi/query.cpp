@@ -159,7 +159,7 @@ bool is_reversed(const flash_info_t *info, const cfi_qry *query) {
       return reversed != in_table(kUpsideDown2, info->device_id);
     }
     case 0x20: return several && (has_boot_type ? has_top_boot() : in_table(kUpsideDown1, info->device_id));
-    default: return false;
+    default: return is_amd_style(info) && several && has_boot_type && has_top_boot();
   }
 }
 

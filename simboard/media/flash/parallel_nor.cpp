@@ -129,7 +129,9 @@ uint16_t ParallelNor::read_word(size_t index, uint32_t word) {
 
 uint8_t ParallelNor::described(uint32_t word) const {
   bool toggles = kind_.language == Language::kToggleBits;
-  constexpr uint8_t kExtended = 0x31;
+  constexpr uint8_t kExtended = 0x40;
+  // Chips with small sectors at the top list their regions as if these were at the bottom.
+  bool top_boot = toggles && kind_.regions.back().block_size < kind_.regions.front().block_size;
   uint8_t buffer = uint8_t(std::countr_zero(kind_.buffer_size));
   // From word 0x10: the name, the command set, the address of its extended table, no second command set, voltages. Then
   // typical times as powers of two, in microseconds or (for erasing) milliseconds, and the factors for the maximum
@@ -168,11 +170,15 @@ uint8_t ParallelNor::described(uint32_t word) const {
   if (place < sizeof table) return table[place];
   place -= sizeof table;
   if (place / 4 < kind_.regions.size()) {
-    auto &region = kind_.regions[place / 4];
+    size_t number = place / 4;
+    auto &region = kind_.regions[top_boot ? kind_.regions.size() - 1 - number : number];
     return uint8_t(((region.blocks - 1) | region.block_size / 256 << 16) >> place % 4 * 8);
   }
   constexpr uint8_t kFurther[] = {'P', 'R', 'I', '1', '3'};
+  constexpr uint32_t kBootSectors = 0x0f;
+  constexpr uint8_t kAtTop = 3;
   place = word - kExtended;
+  if (place == kBootSectors && top_boot) return kAtTop;
   return place < sizeof kFurther ? kFurther[place] : 0;
 }
 
@@ -190,7 +196,9 @@ void ParallelNor::fail(Chip &chip, uint8_t status) {
 void ParallelNor::program(size_t index, const std::vector<std::pair<uint32_t, uint16_t>> &words) {
   Chip &chip = state.chips[index];
   be_busy(chip, words.size() > 1 ? kBufferProgram : kWordProgram);
-  if (chip.locked[block_at(words.front().first).number]) return fail(chip, kProgramFailed | kLocked);
+  const bool is_locked = chip.locked[block_at(words.front().first).number];
+  if (is_locked && kind_.language == Language::kToggleBits) return;  // such chips don't report this
+  if (is_locked) return fail(chip, kProgramFailed | kLocked);
   if (chip.faults.program_fails) return fail(chip, kProgramFailed);
   for (auto [word, value] : words) {
     uint16_t old = stored(index, word), result = old & value;
@@ -204,6 +212,7 @@ void ParallelNor::program(size_t index, const std::vector<std::pair<uint32_t, ui
 void ParallelNor::erase(size_t index, Block block) {
   Chip &chip = state.chips[index];
   be_busy(chip, kBlockErase);
+  if (chip.locked[block.number] && kind_.language == Language::kToggleBits) return;
   if (chip.locked[block.number]) return fail(chip, kEraseFailed | kLocked);
   if (chip.faults.erase_fails) return fail(chip, kEraseFailed);
   size_t chips = state.chips.size();

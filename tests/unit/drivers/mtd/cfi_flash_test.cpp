@@ -171,6 +171,15 @@ TEST_P(CfiFlash, FailuresAreNoticed) {
   EXPECT_EQ(flash_erase(bank, 0, 1), 1);
 }
 
+// Chips without a status register ignore commands for sectors that a pin or their own settings protect.
+TEST_P(CfiFlash, SectorsLockedInTheChipAreNoticed) {
+  ASSERT_EQ(write(0x100, "old"), 0);
+  nor.lock(0, GetParam().chips - 1);
+  EXPECT_NE(write(0, "data"), 0);
+  EXPECT_NE(write(0x200, std::string(64, 'x')), 0);
+  EXPECT_EQ(flash_erase(bank, 0, 0), 1);
+}
+
 TEST_P(CfiFlash, BusyChipsTimeOut) {
   nor.faults(GetParam().chips - 1).stays_busy = true;
   EXPECT_EQ(flash_erase(bank, 3, 3), 1);
@@ -262,6 +271,26 @@ TEST(CfiFlashWiring, TheLowestAddressLineMayBeUnconnected) {
   EXPECT_TRUE(flash_is_known(bank));
   EXPECT_EQ(bank->chip_lsb, 1);
   EXPECT_EQ(bank->portwidth, 2);
+}
+
+// Chips with small sectors at the top list their regions as if these were at the bottom.
+TEST(CfiFlashAnswers, SmallSectorsMayBeAtTheTop) {
+  for (uint16_t maker : {0x01, 0x1c, 0xc2}) {
+    simboard::Clock clock;
+    simboard::PowerSupply power;
+    const ParallelNorKind kind{ParallelNorKind::Language::kToggleBits, maker, 0x22a7, {},
+                               {{63, 64 << 10}, {8, 8 << 10}},         2};
+    ParallelNor nor(kBase, kind, Image(kind.size(), std::byte(0xff)), clock, power);
+    read_bus = [&](ulong offset, unsigned width) { return nor.read(u32(offset), width); };
+    write_bus = [&](ulong offset, unsigned width, u32 value) {
+      if (width > 1) nor.write(u32(offset), width, value);
+    };
+    flash_info_t *bank = &flash_info[0];
+    *bank = {.flash_id = FLASH_ID_UNKNOWN};
+    EXPECT_EQ(cfi::flash_get_size(kBase, bank), 4u << 20);
+    EXPECT_EQ(flash_sector_size(bank, 0), 64u << 10) << maker;
+    EXPECT_EQ(flash_sector_size(bank, 70), 8u << 10) << maker;
+  }
 }
 
 TEST(CfiFlashAnswers, ImpossibleValuesAreLimited) {
