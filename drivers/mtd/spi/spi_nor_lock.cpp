@@ -52,10 +52,22 @@ class Protection {
 int floor_log2(u64 value) { return int(std::bit_width(value)) - 1; }
 int ceil_log2(u64 value) { return value > 1 ? int(std::bit_width(value - 1)) : 0; }
 
-int write_and_check(spi_nor *nor, u8 status) {
+int write_status(spi_nor *nor, u8 status) {
+  if (jedec_maker_of(nor->info) == MAKER_WINBOND) {
+    // Older chips clear the configuration register if it isn't written at the same time. They would then ignore
+    // commands for four data lines, and one of these lines would be the write-protect pin again.
+    constexpr u8 kInvertsProtection = 1 << 6;  // the remaining bits can't be cleared, so they needn't be written
+    int configuration = read_cr(nor);
+    if (configuration < 0) return configuration;
+    return write_sr_cr(nor, status, u8(configuration) & (CR_QUAD_ENABLE | kInvertsProtection));
+  }
   if (int error = write_enable(nor)) return error;
   if (int error = write_sr(nor, status)) return error;
-  if (int error = spi_nor_wait_till_ready(nor)) return error;
+  return spi_nor_wait_till_ready(nor);
+}
+
+int write_and_check(spi_nor *nor, u8 status) {
+  if (int error = write_status(nor, status)) return error;
   int now = read_sr(nor);
   if (now < 0) return now;
   return (now & SR_BP) == (status & SR_BP) ? 0 : -EIO;

@@ -30,6 +30,7 @@ struct SpiNorKind {
   uint8_t status_when_new = 0;
   // A register extends addresses of three bytes. Leaving the mode with addresses of four bytes sets its lowest bit.
   bool has_extended_address = false;
+  bool clears_second_status = false;  // when only the first status register is written
 };
 
 struct SpiNorCommand {
@@ -117,6 +118,14 @@ constexpr SpiNorKind kKinds[] = {
      .chip_erase = 80 * kSecond,
      .has_extended_address = true},
     {"MX25LM51245G", 64 << 20, {0xc2, 0x85, 0x3a, 0xc2, 0x85, 0x3a}, 0x3c, 0x00, 64 << 10, kOctal, true, 150 * kSecond},
+    {.name = "W25Q128BV",
+     .size = 16 << 20,
+     .id = {0xef, 0x40, 0x18, 0xef, 0x40, 0x18},
+     .protect_mask = 0x1c,
+     .bottom_bit = 0x20,
+     .smallest_protected = 256 << 10,
+     .chip_erase = 40 * kSecond,
+     .clears_second_status = true},
     {.name = "MX25L12805D",
      .size = 16 << 20,
      .id = {0xc2, 0x20, 0x18, 0xc2, 0x20, 0x18},
@@ -569,9 +578,10 @@ void SpiNor::write_configuration() {
 void SpiNor::write_status(const SpiWires &wires) {
   bool lasting = std::exchange(state_.write_enabled, false);
   if (!std::exchange(state_.volatile_write_enabled, false) && !lasting) return;
-  if (state_.status[0] & kLocked && state_.faults.write_protect_pin) return;
+  if (state_.status[0] & kLocked && state_.faults.write_protect_pin && !has_four_lines()) return;
   size_t first = state_.command->detail - 1, count = first == 0 ? 2 : 1;
   if (state_.bytes > count) return;
+  if (first == 0 && kind_->clears_second_status) state_.status[1] = 0;
   for (size_t i = 0; i < state_.bytes; i++)
     state_.status[first + i] = uint8_t(state_.page[i]) & kWritableStatus[first + i];
   if (lasting) be_busy(wires, kStatusWrite);

@@ -20,10 +20,12 @@ struct SpiNorCommand;
 const SpiNorKind &spi_nor_kind(std::string_view name);  // throws when there is none
 
 struct SpiNorFaults {
-  bool silent = false;             // does not drive its data line
-  bool stays_busy = false;         // once it is busy, only a power cycle ends that
-  bool keeps_data = false;         // ignores programming and erasing, without reporting an error
-  bool write_protect_pin = false;  // the pin is active: status registers locked by their highest bit are read-only
+  bool silent = false;      // does not drive its data line
+  bool stays_busy = false;  // once it is busy, only a power cycle ends that
+  bool keeps_data = false;  // ignores programming and erasing, without reporting an error
+  // The pin is active: status registers locked by their highest bit are read-only. The third data line uses this pin,
+  // too, so it has no effect while four lines are enabled.
+  bool write_protect_pin = false;
 };
 
 struct SpiNorState {

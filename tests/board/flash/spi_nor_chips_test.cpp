@@ -1,5 +1,6 @@
 // Serial NOR flash chips of several makers, at the controller with one data line and at the octal one.
 #include <algorithm>
+#include <optional>
 
 #include "simboard/media/flash/spi_nand.h"
 #include "simboard/media/flash/spi_nor.h"
@@ -73,6 +74,30 @@ INSTANTIATE_TEST_SUITE_P(, SpiNorChips,
                          [](auto &info) {
                            return info.param.chip + std::string(info.param.device[0] == '0' ? "OneLine" : "FourLines");
                          });
+
+struct SpiNorProtection : testing::Test {
+  void start(const char *name) {
+    chip = std::make_shared<SpiNor>(simboard::spi_nor_kind(name));
+    session.emplace(BoardOptions{.tree = board_tree_with(kNodes), .spi_nand = true},
+                    [&](Board &board) { board.octal2.connect(0, chip); });
+    session->boot_to_prompt();
+    session->run_ok("sf probe 1:0");
+  }
+  std::shared_ptr<SpiNor> chip;
+  std::optional<Session> session;
+};
+
+// Older chips disable their four data lines if only the first status register is written. One of these lines is then
+// the write-protect pin again, so if it is low, the protection can't be removed.
+TEST_F(SpiNorProtection, KeepsFourLines) {
+  start("W25Q128BV");
+  chip->faults().write_protect_pin = true;
+  session->run_ok("random 90000000 1000 1; sf write 90000000 0 1000; sf protect lock c00000 400000");
+  EXPECT_EQ(chip->protected_range().length, 4u << 20);
+  session->run_ok("sf read 98000000 0 1000; cmp.b 90000000 98000000 1000");
+  session->run_ok("sf protect unlock 0 1000000");
+  EXPECT_EQ(chip->protected_range().length, 0u);
+}
 
 // A chip that was delivered locked, and that the loader can't unlock.
 TEST(LockedSpiNor, FailedWritesAndErasesAreReported) {
