@@ -1,4 +1,4 @@
-// Block protection: three bits of the status register choose a fraction of the chip, at its top or at its bottom.
+// Block protection: three or four bits of the status register choose a fraction of the chip, at its top or its bottom.
 #include <algorithm>
 #include <bit>
 
@@ -8,10 +8,12 @@
 namespace tarn {
 namespace {
 
-constexpr u8 kWholeChip = 7;
+int floor_log2(u64 value) { return int(std::bit_width(value)) - 1; }
+int ceil_log2(u64 value) { return value > 1 ? int(std::bit_width(value - 1)) : 0; }
 
 struct Range {
   u64 start, end;  // `end` is exclusive
+  bool operator==(const Range &) const = default;
   bool empty() const { return start >= end; }
   bool contains(const Range &other) const { return other.empty() || (other.start >= start && other.end <= end); }
   bool overlaps(const Range &other) const {
@@ -22,35 +24,43 @@ struct Range {
 // Interprets values of the chip's status register.
 class Protection {
  public:
-  explicit Protection(const spi_nor *nor) : size_{nor->mtd.size}, has_bottom_{bool(nor->flags & SNOR_F_HAS_SR_TB)} {}
+  explicit Protection(const spi_nor *nor)
+      : size_{nor->mtd.size}, bottom_bit_{nor->flags & SNOR_F_HAS_SR_TB ? SR_TB : u8(0)} {
+    // Larger chips have a fourth bit for the fraction, so that they can still protect a single sector. In Winbond's, it
+    // takes the place of the bit for the bottom, which moves up.
+    const u64 sectors = size_ / nor->info->sector_size;
+    const bool is_winbond = jedec_maker_of(nor->info) == MAKER_WINBOND;
+    if (sectors < (is_winbond ? 512 : 256)) return;
+    whole_chip_ = floor_log2(sectors) + 1;
+    fourth_bit_ = is_winbond ? 1 << 5 : 1 << 6;
+    if (is_winbond) bottom_bit_ = 1 << 6;
+  }
 
   Range region(u8 status) const {
-    u8 fraction = fraction_of(status);
+    int fraction = (status & SR_BP) >> 2 | (status & fourth_bit_ ? 8 : 0);
     if (!fraction) return {};
-    u64 length = size_ >> (kWholeChip - fraction);
-    bool bottom = has_bottom_ && (status & SR_TB);
-    return bottom ? Range{0, length} : Range{size_ - length, size_};
+    u64 length = size_ >> std::max(whole_chip_ - fraction, 0);
+    return status & bottom_bit_ ? Range{0, length} : Range{size_ - length, size_};
   }
   bool is_locked(u8 status, const Range &range) const { return region(status).contains(range); }
   bool is_unlocked(u8 status, const Range &range) const { return !region(status).overlaps(range); }
 
   Range above(const Range &range) const { return {range.end, size_}; }
   static Range below(const Range &range) { return {0, range.start}; }
-  bool has_bottom() const { return has_bottom_; }
+  u8 bottom_bit() const { return bottom_bit_; }  // 0: there is none
   u64 size() const { return size_; }
+  int whole_chip() const { return whole_chip_; }
 
-  static u8 fraction_of(u8 status) { return u8((status & SR_BP) >> 2); }
-  static u8 with(u8 status, u8 fraction, bool bottom) {
-    return u8((status & ~(SR_BP | SR_TB)) | fraction << 2 | (bottom ? SR_TB : 0));
+  u8 with(u8 status, int fraction, bool bottom) const {
+    return u8((status & ~(SR_BP | SR_TB | fourth_bit_ | bottom_bit_)) | (fraction << 2 & SR_BP) |
+              (fraction & 8 ? fourth_bit_ : 0) | (bottom ? bottom_bit_ : 0));
   }
 
  private:
   u64 size_;
-  bool has_bottom_;
+  int whole_chip_ = 7;  // the fraction that means all of it
+  u8 fourth_bit_ = 0, bottom_bit_;
 };
-
-int floor_log2(u64 value) { return int(std::bit_width(value)) - 1; }
-int ceil_log2(u64 value) { return value > 1 ? int(std::bit_width(value - 1)) : 0; }
 
 int write_status(spi_nor *nor, u8 status) {
   if (jedec_maker_of(nor->info) == MAKER_WINBOND) {
@@ -70,7 +80,8 @@ int write_and_check(spi_nor *nor, u8 status) {
   if (int error = write_status(nor, status)) return error;
   int now = read_sr(nor);
   if (now < 0) return now;
-  return (now & SR_BP) == (status & SR_BP) ? 0 : -EIO;
+  const Protection protection{nor};
+  return protection.region(u8(now)) == protection.region(status) ? 0 : -EIO;
 }
 
 bool inside(const spi_nor *nor, loff_t ofs, u64 len) {
@@ -87,13 +98,13 @@ int vxa_lock(spi_nor *nor, loff_t ofs, u64 len) {
   if (status < 0) return status;
   if (protection.is_locked(u8(status), range)) return 0;
   bool top = protection.is_locked(u8(status), protection.above(range));
-  bool bottom = protection.has_bottom() && protection.is_locked(u8(status), protection.below(range));
+  bool bottom = protection.bottom_bit() && protection.is_locked(u8(status), protection.below(range));
   if (!top && !bottom) return -EINVAL;
 
   u64 length = top ? protection.size() - range.start : range.end;
-  int fraction = kWholeChip - (floor_log2(protection.size()) - floor_log2(length));
-  if (fraction < 1 || fraction > kWholeChip) return -EINVAL;
-  u8 wanted = Protection::with(u8(status), u8(fraction), !top) | SR_SRWD;
+  int fraction = protection.whole_chip() - (floor_log2(protection.size()) - floor_log2(length));
+  if (fraction < 1 || fraction > protection.whole_chip()) return -EINVAL;
+  u8 wanted = protection.with(u8(status), fraction, !top) | SR_SRWD;
   if (wanted == status) return 0;
   if (!protection.region(wanted).contains(protection.region(u8(status)))) return -EINVAL;  // would unlock another area
   return write_and_check(nor, wanted);
@@ -107,14 +118,15 @@ int vxa_unlock(spi_nor *nor, loff_t ofs, u64 len) {
   if (status < 0) return status;
   if (protection.is_unlocked(u8(status), range)) return 0;
   bool top = protection.is_unlocked(u8(status), protection.below(range));
-  bool bottom = protection.has_bottom() && protection.is_unlocked(u8(status), protection.above(range));
+  bool bottom = protection.bottom_bit() && protection.is_unlocked(u8(status), protection.above(range));
   if (!top && !bottom) return -EINVAL;
-  const bool at_bottom = bottom && (!top || status & SR_TB);  // if both would do, the same side stays protected
+  // If both would do, the same side stays protected.
+  const bool at_bottom = bottom && (!top || status & protection.bottom_bit());
 
   u64 still_locked = at_bottom ? range.start : protection.size() - range.end;
-  int fraction = still_locked ? kWholeChip - (floor_log2(protection.size()) - ceil_log2(still_locked)) : 0;
-  if (fraction < 0 || fraction > kWholeChip) return -EINVAL;
-  u8 wanted = Protection::with(u8(status), u8(fraction), at_bottom && still_locked);
+  int fraction = still_locked ? protection.whole_chip() - (floor_log2(protection.size()) - ceil_log2(still_locked)) : 0;
+  if (fraction < 0 || fraction > protection.whole_chip()) return -EINVAL;
+  u8 wanted = protection.with(u8(status), fraction, at_bottom && still_locked);
   if (!still_locked) wanted &= u8(~SR_SRWD);
   if (wanted == status) return 0;
   if (!protection.region(u8(status)).contains(protection.region(wanted))) return -EINVAL;  // would lock another area
@@ -129,7 +141,7 @@ int vxa_is_unlocked(spi_nor *nor, loff_t ofs, u64 len) {
 
 int spi_flash_cmd_get_sw_write_prot(spi_nor *nor) {
   int status = read_sr(nor);
-  return status < 0 ? status : Protection::fraction_of(u8(status));
+  return status < 0 ? status : (status & SR_BP) >> 2;
 }
 
 }  // namespace tarn

@@ -99,6 +99,18 @@ TEST_F(SpiNorProtection, KeepsFourLines) {
   EXPECT_EQ(chip->protected_range().length, 0u);
 }
 
+TEST_F(SpiNorProtection, LargeChipsHaveAFourthBit) {
+  start("W25Q256JV-M");
+  session->run_ok("sf protect lock 0 80000");
+  EXPECT_EQ(chip->protected_range().start, 0u);
+  EXPECT_EQ(chip->protected_range().length, 0x80000u);
+  session->run_ok("sf protect lock 0 2000000");
+  EXPECT_EQ(chip->protected_range().length, 0x2000000u);
+  session->run_ok("sf protect unlock 0 1000000");
+  EXPECT_EQ(chip->protected_range().start, 0x1000000u);
+  session->run_ok("sf write 90000000 0 1000");
+}
+
 // A chip that was delivered locked, and that the loader can't unlock.
 TEST(LockedSpiNor, FailedWritesAndErasesAreReported) {
   auto chip = std::make_shared<SpiNor>(simboard::spi_nor_kind("MX25L12805D"));

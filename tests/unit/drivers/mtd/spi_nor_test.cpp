@@ -307,10 +307,15 @@ TEST_F(SpiNor, ProtectionIsAFractionOfTheChip) {
   EXPECT_EQ(nor.flash_is_unlocked(&nor, 0, 12 * kMiB + 1), 0);
   EXPECT_EQ(spi_flash_cmd_get_sw_write_prot(&nor), 5);
 
-  // A chip without the bit that selects the bottom for protection.
+  // A chip without the bit that selects the bottom for protection, but with a fourth one for the fraction.
   chip = {.id = {0x20, 0xba, 0x18}};
   ASSERT_EQ(scan(), 0);
   EXPECT_EQ(nor.flash_lock(&nor, 0, 4 * kMiB), -EINVAL);
+  EXPECT_EQ(chip.status, 0);
+  EXPECT_EQ(nor.flash_lock(&nor, 8 * kMiB, 8 * kMiB), 0);
+  EXPECT_EQ(chip.status, 0xc0);
+  EXPECT_EQ(nor.flash_is_unlocked(&nor, 0, 8 * kMiB), 1);
+  EXPECT_EQ(nor.flash_unlock(&nor, 0, 16 * kMiB), 0);
   EXPECT_EQ(chip.status, 0);
 }
 
