@@ -58,6 +58,8 @@ struct UbiImage : UbiTest {
               flash.data.size() / flash.mtd.erasesize * (64 + std::max(64u, flash.mtd.writesize)) + 2 * 22528);
     EXPECT_EQ(ubi_find_volume("rest")->reserved_pebs, size);
     EXPECT_EQ(flash.operations, operations);
+    run("ubi remove rest; ubi create rest");
+    EXPECT_EQ(ubi_find_volume("rest")->reserved_pebs, size);
   }
 };
 struct UbiImageOnNor : UbiImage {
