@@ -84,7 +84,16 @@ int bootm_load_os(bootm_headers *boot) {
   }
   bootstage_mark_name(7, "bootm_load_os");
 
-  if (!in_place && overlap(os.load, os.load + os.image_len, os.start, os.end)) {
+  ulong place = os.load, size = booti_memory_size(os.image_start);
+  // Arm64 kernels require a certain offset from a 2 MiB boundary. The load address in an Android image may lack it, and
+  // so may the one chosen for a compressed kernel without a load address.
+  const bool is_android = !boot->legacy_hdr_valid && !boot->fit_uname_os;
+  if ((is_android || os.type == IH_TYPE_KERNEL_NOLOAD) && !in_place && is_arm64_kernel(os.image_start))
+    (void)booti_setup(os.image_start, &place, &size, false);
+  size = std::max(size, os.image_len);  // kernels clear memory after their file
+  place = bootm_place_with_room(boot, place, size);
+
+  if (!in_place && overlap(place, place + os.image_len, os.start, os.end)) {
     if (boot->fit_uname_os) {  // still needed
       puts("ERROR: new format image overwritten - must RESET the board to recover\n");
       bootstage_error_name(BOOTSTAGE_ID_OVERWRITTEN, "bootm_load_os");
@@ -94,14 +103,7 @@ int bootm_load_os(bootm_headers *boot) {
       puts("WARNING: legacy format multi component image overwritten\n");
     ret = BMERR_OVERLAP;
   }
-  ulong place = os.load, size = booti_memory_size(os.image_start);
-  // Arm64 kernels require a certain offset from a 2 MiB boundary. The load address in an Android image may lack it, and
-  // so may the one chosen for a compressed kernel without a load address.
-  const bool is_android = !boot->legacy_hdr_valid && !boot->fit_uname_os;
-  if ((is_android || os.type == IH_TYPE_KERNEL_NOLOAD) && !in_place && is_arm64_kernel(os.image_start))
-    (void)booti_setup(os.image_start, &place, &size, false);
-  size = std::max(size, os.image_len);  // kernels clear memory after their file
-  if (bootm_move_os(boot, bootm_place_with_room(boot, place, size), size)) return 1;
+  if (bootm_move_os(boot, place, size)) return 1;
   flush_cache(os.load, os.image_len);
   return ret;
 }

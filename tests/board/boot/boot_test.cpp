@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
+#include <iomanip>
 #include <sstream>
 #include <unistd.h>
 
@@ -160,6 +161,18 @@ std::string android_image(const std::string &payload) {
   return AndroidImage{.kernel = payload, .ramdisk = ramdisk(), .trees = tree_table({tree()})}.bytes();
 }
 
+// Returns a FIT image with a compressed kernel.
+std::string fit_image(const std::string &type, uint32_t load, const std::string &payload = kernel()) {
+  std::ostringstream source;
+  source << R"(/dts-v1/; / { description = ""; timestamp = <1>;
+    configurations { default = "c"; c { kernel = "k"; }; };
+    images { k { arch = "arm64"; os = "linux"; compression = "gzip"; type = ")"
+         << type << "\"; load = <" << load << ">; entry = <" << load << ">; data = [" << std::hex << std::setfill('0');
+  for (char byte : through("gzip -c", payload)) source << std::setw(2) << int(uint8_t(byte));
+  source << "]; }; }; };";
+  return through("dtc -q -I dts -O dtb", source.str());
+}
+
 struct Way {
   const char *name;
   std::string (*image)();  // written to kKernel
@@ -198,6 +211,10 @@ const Way ways[] = {
     {"LegacyRamdisk", [] { return with_ramdisk_image(legacy_kernel(), 2); }, "bootm 8f800000 8f900000 95800000",
      kElsewhere},
     {"SeveralFiles", several_file_kernel, "setenv loadaddr 8f800000; bootm", kElsewhere},
+    {"FitLoadedOverItself", [] { return fit_image("kernel", kKernel); }, "bootm 8f800000 95c00000:48000 95800000",
+     0x95e00000},
+    {"FitWhereItsKernelUsuallyGoes", [] { return fit_image("kernel_noload", 0); },
+     "cp.b 8f800000 80000000 2000; bootm 80000000 95c00000:48000 95800000", 0x95e00000},
     {"Android", [] { return android_image(kernel()); }, "bootm 8f800000", kRam},
     {"AndroidCompressed", [] { return android_image(through("gzip -c", kernel())); }, "bootm 8f800000", kRam},
     {"AndroidLoadedOverItself",
@@ -899,6 +916,8 @@ TEST_F(Boot, ResetsWhenTheKernelCannotBeLoaded) {
       {legacy_kernel(kernel(), 0, 0xbf800000), "uncompressed: uncompress error -28\n"},  // the running loader
       {legacy_kernel(kernel(), 0, 0x50000000), "uncompressed: uncompress error -28\n"},  // no memory there
       {legacy_kernel(kernel(), 0, 0x0a000000), "uncompressed: uncompress error -28\n"},  // only registers
+      {fit_image("kernel", kKernel, "runs only at its load address"),
+       "ERROR: new format image overwritten - must RESET the board to recover\n"},
   };
   for (auto &[image, message] : cases) {
     Session fresh = Session::booted();
