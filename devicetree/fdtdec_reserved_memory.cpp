@@ -80,7 +80,10 @@ int fdtdec_add_reserved_memory(void *blob, const char *basename, const fdt_memor
   be32 reg[4];
   be32 *end = fdtdec_put_number(reg, na, carveout->start);
   end = fdtdec_put_number(end, ns, std::max<u64>(size, carveout->end - carveout->start + 1));
-  error = fdt_setprop(blob, node, "reg", reg, int(end - reg) * 4);
+  const int length = int(end - reg) * 4;
+  // An existing region may have more ranges, which must stay.
+  error = fdt_setprop_inplace_namelen_partial(blob, node, "reg", 3, 0, reg, length);
+  if (error) error = fdt_setprop(blob, node, "reg", reg, length);
   if (!error && compatibles && count) error = set_compatible(blob, node, compatibles, count);
   if (error) return error;
   if (phandlep) *phandlep = phandle;

@@ -307,6 +307,19 @@ TEST(FlatTree, ReservesMemory) {
     ASSERT_EQ(fdt_get_resource(fdt, fdt_path_offset(fdt, "/reserved-memory/fb@1,0"), "reg", 0, &found), 0);
     EXPECT_EQ(found.end, 0x11fffffffu) << "a region only grows";
   }
+
+  blob = compile_tree(R"(#address-cells = <2>; #size-cells = <2>; reserved-memory {
+    #address-cells = <2>; #size-cells = <2>; fb@1000 { reg = <0 0x1000 0 0x1000>, <0 0x8000 0 0x1000>; }; };)",
+                      2048);
+  fdt = blob.data();
+  region = {0x1000, 0x2fff};
+  EXPECT_EQ(fdtdec_add_reserved_memory(fdt, "fb", &region, nullptr, 0, nullptr, 0), 0);
+  node = fdt_path_offset(fdt, "/reserved-memory/fb@1000");
+  ASSERT_EQ(fdt_get_resource(fdt, node, "reg", 0, &found), 0);
+  EXPECT_EQ(found.end, 0x2fffu);
+  ASSERT_EQ(fdt_get_resource(fdt, node, "reg", 1, &found), 0) << "the region's other range must stay reserved";
+  EXPECT_EQ(found.start, 0x8000u);
+
   std::string long_name(100, 'x');
   region = {0x1000, 0x1fff};
   EXPECT_EQ(fdtdec_add_reserved_memory(fdt, long_name.c_str(), &region, nullptr, 0, nullptr, 0), 0);
