@@ -1,4 +1,5 @@
 // Boots one label of a menu: loads the files that it names and starts them.
+#include <algorithm>
 #include <cstring>
 
 #include "boot/image.h"
@@ -8,6 +9,7 @@
 #include "common/text/format.h"
 #include "drivers/usb/host/usb_host.h"
 #include "env/env.h"
+#include "lib/pe_headers.h"
 #include "pxe_menu.h"
 #include "shell/cli.h"
 
@@ -120,6 +122,15 @@ int load_tree(pxe_context *ctx, const pxe_label *label, char *kernel, char **tre
   return 0;
 }
 
+// A power cut during an update can leave only the first part of a kernel, which would start and then hang. Kernels that
+// UEFI can start have its headers, which tell where the parts of the file are.
+bool is_truncated(ByteView kernel) {
+  const auto headers = read_pe_headers(kernel);
+  return headers && std::ranges::any_of(pe_sections(kernel, *headers), [kernel](const PeSection &section) {
+           return section.raw_size && !part_of(kernel, section.raw_position, section.raw_size);
+         });
+}
+
 image_format format_at(const char *kernel) {
   return genimg_get_format(reinterpret_cast<void *>(genimg_get_kernel_addr(kernel)));
 }
@@ -171,7 +182,12 @@ int label_boot(pxe_context *ctx, pxe_label *label) {
   }
 
   ctx->loaded = {};
-  if (get_relfile_envaddr(ctx, label->kernel, "kernel_addr_r", nullptr) < 0) return skip(label, "kernel");
+  ulong kernel_size;
+  if (get_relfile_envaddr(ctx, label->kernel, "kernel_addr_r", &kernel_size) < 0) return skip(label, "kernel");
+  if (is_truncated(bytes_at(reinterpret_cast<void *>(env_get_hex("kernel_addr_r", 0)), kernel_size))) {
+    printf("%s is truncated\n", label->kernel);
+    return skip(label, "kernel");
+  }
   const char *address = env_get("kernel_addr_r"), *config = label->config ? label->config : "";
   size_t room = strlen(address) + strlen(config) + 1;
   HeapPtr<char> kernel{static_cast<char *>(malloc(room))};

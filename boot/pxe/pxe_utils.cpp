@@ -159,6 +159,7 @@ int pxe_process(pxe_context *ctx, ulong pxefile_addr_r, bool prompt) {
     printf("Error parsing config file\n");
     return 1;
   }
+  if (list_empty(&parsed.menu.labels)) printf("The menu has no label\n");  // a power cut can empty its file
   if (prompt) parsed.menu.prompt = 1;
   handle_pxe_menu(ctx, parsed.menu);
   return 0;

@@ -5,9 +5,9 @@
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "common/console/log.h"
 #include "efi/image/pe.h"
-#include "efi/image/pe_headers.h"
 #include "efi/memory/memory.h"
 #include "efi/security/signature.h"
+#include "lib/pe_headers.h"
 
 namespace tarn {
 namespace {

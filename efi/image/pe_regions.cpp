@@ -8,7 +8,7 @@
 #include "common/heap/owner.h"
 #include "efi/api/signature.h"
 #include "efi/image/pe.h"
-#include "efi/image/pe_headers.h"
+#include "lib/pe_headers.h"
 
 namespace tarn {
 namespace {

@@ -79,7 +79,7 @@ class PxeTest : public testing::Test {
  private:
   EmptyEnvironment environment_;
   static void place(const char *name, void *buffer) { env_set_hex(name, ulong(buffer)); }
-  alignas(8) char text_[65536], kernel_[256], ramdisk_[256], tree_[65536], overlay_[65536];
+  alignas(8) char text_[65536], kernel_[2048], ramdisk_[256], tree_[65536], overlay_[65536];
 };
 
 TEST_F(PxeTest, TheDefaultLabelStartsWithItsFiles) {
@@ -138,7 +138,7 @@ TEST_F(PxeTest, IncompleteLinesAreReported) {
     int result;
     const char *message;
   } cases[] = {
-      {"", 0, ""},
+      {"", 0, "The menu has no label\n"},
       {"label", 1, "Expected label name"},
       {"label x\nkernel", 0, "Expected string literal"},
       {"timeout\n", 0, "Expected string"},
@@ -251,6 +251,22 @@ TEST_F(PxeTest, ATruncatedTreeIsNotCompletedByEarlierData) {
   run("label a\nkernel /Image\nfdt /whole\nlabel b\nkernel /Image\nfdt /half\n");
   EXPECT_EQ(boots.size(), 1u);
   EXPECT_TRUE(printed("/half is truncated\nSkipping b for failure retrieving FDT\n"));
+}
+
+TEST_F(PxeTest, AKernelWhoseEndIsMissingIsSkipped) {
+  std::string kernel(1300, 0);
+  kernel.replace(0, 2, "MZ");
+  kernel[60] = 64;
+  kernel.replace(64, 2, "PE");
+  kernel[70] = 1;                                                      // number of sections
+  kernel[84] = char(160);                                              // size of the optional header
+  kernel.replace(264, 8, std::string("\xe8\x03\0\0\x2c\x01\0\0", 8));  // 1000 bytes from 300 on
+  files_["/new"] = kernel.substr(0, kernel.size() - 1);
+  files_["/old"] = kernel;
+  run("label a\nkernel /new\nappend a\nlabel b\nkernel /old\nappend b\n");
+  ASSERT_EQ(boots.size(), 1u);
+  EXPECT_TRUE(boots[0].ends_with("| b"));
+  EXPECT_TRUE(printed("/new is truncated\nSkipping a for failure retrieving kernel\n"));
 }
 
 TEST_F(PxeTest, CommandLinesAreBounded) {

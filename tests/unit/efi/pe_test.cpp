@@ -4,7 +4,7 @@
 #include <bit>
 
 #include "common/heap/owner.h"
-#include "efi/image/pe_headers.h"
+#include "lib/pe_headers.h"
 #include "mutations.h"
 #include "platform.h"
 #include "uefi_memory.h"

@@ -1,5 +1,5 @@
 // The headers of an executable file.
-#include "efi/image/pe_headers.h"
+#include "lib/pe_headers.h"
 
 namespace tarn {
 namespace {
