@@ -163,7 +163,10 @@ phys_addr_t allocate_low(lmb *lmb, ulong size) {
   const phys_addr_t limit = env_get_bootm_low() + map_size;
   if (const phys_addr_t place = lmb_try_alloc(lmb, size, kPage, limit)) return place;
   const bool is_full = lmb->reserved.cnt == lmb->reserved.max;  // then some reservations may be missing
-  return lmb_alloc_base(lmb, size, kPage, is_full || map_size < kDefaultMapSize ? limit : 0);
+  if (is_full || map_size < kDefaultMapSize) return lmb_alloc_base(lmb, size, kPage, limit);  // says why it fails
+  const phys_addr_t place = lmb_place_in_largest_gap(lmb, size, kPage);
+  if (place) lmb_reserve_rest(lmb, place, size);
+  return place;
 }
 
 // Linux requires 8-byte alignment, and the memory after the tree may be in use by the running loader or a ramdisk.
