@@ -83,7 +83,7 @@ int check_places(const void *fit, const Target &target) {
       continue;
     const char *name = fdt_get_name(fit, node, nullptr);
     int result = dfu_check_by_name(name, uint(size), target.interface, target.devstring);
-    if (result > 0) break;  // a script may make the other places
+    if (result == kDfuChangesPlaces) break;
     if (!result) continue;
     printf("No place for update '%s', aborting auto-update\n", name);
     return result;

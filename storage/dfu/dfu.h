@@ -58,6 +58,10 @@ struct virt_internal_data {
   int dev_num;
 };
 
+// The result of a check for space if the image may be a script or a partition table: it may change the places of the
+// images that follow.
+constexpr int kDfuChangesPlaces = 1;
+
 // Results are 0 or a negative error. Data is transferred in order, in pieces of the size of the staging buffer, which
 // collects the host's blocks; only the last piece may be shorter.
 struct dfu_medium_ops {
@@ -67,7 +71,7 @@ struct dfu_medium_ops {
   int (*flush_medium)(dfu_entity *dfu);   // after the last piece; returns 1 if it must be called again; may be null
   uint (*poll_timeout)(dfu_entity *dfu);  // how long flushing takes, in ms; may be null
   void (*free_entity)(dfu_entity *dfu);   // may be null
-  // Whether there is space for an image of this size; null: only writing it can tell.
+  // Whether there is space for an image of this size; may return kDfuChangesPlaces. Null: only writing it can tell.
   int (*check_size)(dfu_entity *dfu, u64 size);
 };
 
@@ -142,8 +146,8 @@ ulong dfu_get_buf_size();
 [[nodiscard]] int dfu_write_from_mem_addr(dfu_entity *dfu, ByteView data);
 [[nodiscard]] int dfu_write_by_name(const char *dfu_entity_name, const void *addr, uint len, const char *interface,
                                     const char *devstring);
-// Whether dfu_write_by_name() would find an alternate that is large enough. Returns 1 if the alternate is a script,
-// which may change the list.
+// Whether dfu_write_by_name() would find an alternate that is large enough. Returns 0, kDfuChangesPlaces or a negative
+// error.
 [[nodiscard]] int dfu_check_by_name(const char *dfu_entity_name, uint len, const char *interface,
                                     const char *devstring);
 

@@ -49,7 +49,13 @@ int finish_blocks(dfu_entity *dfu) {
   return with_blocks(dfu, [=](storage::DiskArea area) { return area.finish(dfu->transfer.offset); });
 }
 int check_blocks(dfu_entity *dfu, u64 size) {
-  return reported(with_blocks(dfu, [=](storage::DiskArea area) { return area.begin(size); }));
+  return reported(with_blocks(dfu, [=](storage::DiskArea area) {
+    const blk_desc &device = *area.device();
+    // The area may end behind the card: boards of a family share one list, but their cards differ in size.
+    if (area.begin(size) || area.start() + (size + device.blksz - 1) / device.blksz > device.lba) return -ENOSPC;
+    const bool has_partition_table = !device.hwpart && area.start() <= 1;
+    return has_partition_table ? kDfuChangesPlaces : 0;
+  }));
 }
 constexpr dfu_medium_ops block_ops = {size_of_blocks, read_blocks, write_blocks, finish_blocks,
                                       nullptr,        nullptr,     check_blocks};

@@ -252,7 +252,7 @@ int dfu_write_by_name(const char *dfu_entity_name, const void *addr, uint len, c
 int dfu_check_by_name(const char *dfu_entity_name, uint len, const char *interface, const char *devstring) {
   return with_alternate(dfu_entity_name, interface, devstring, [=](dfu_entity *dfu) {
     if (!dfu) return -ENODEV;
-    if (dfu->layout == DFU_SCRIPT) return 1;
+    if (dfu->layout == DFU_SCRIPT) return kDfuChangesPlaces;
     return dfu->ops->check_size ? dfu->ops->check_size(dfu, len) : 0;
   });
 }

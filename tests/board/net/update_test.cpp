@@ -53,6 +53,7 @@ TEST(UpdateInMemory, IsInstalledWholeOrNotAtAll) {
     bool installed;
   } boards[] = {{"kernel raw 0x800 0x10;system raw 0x1000 0x17ff", false},
                 {"kernel raw 0x800 0x10;other raw 0x1000 0x1800", false},
+                {"kernel raw 0x800 0x10;system raw 0x7000 0x4000", false},  // ends behind the card
                 {"kernel raw 0x800 0x10;system raw 0x1000 0x1800", true}};
   session.run_ok("setenv dfu_bufsiz 0x100000");
   for (const auto &board : boards) {
@@ -72,6 +73,27 @@ TEST(UpdateInMemory, IsInstalledWholeOrNotAtAll) {
   session.write_memory(0x90000000, simboard::read_file(folder.path() / "scripted"));
   session.run_ok("setenv dfu_alt_info 'prepare script 0 0'");
   session.run_ok("dfu tftp mmc 0 90000000");
+}
+
+// The system has outgrown its partition, so the package brings a partition table, too.
+TEST(UpdateInMemory, MayEnlargeAPartitionAndFillIt) {
+  Session session = Session::booted();
+  auto card = std::make_shared<simboard::SdCard>(simboard::Image(16 << 20));
+  session.board().sd_slot().insert(card);
+  ServedFolder folder;
+  Bytes table(34 * 512);
+  session.run_ok("gpt write mmc 0 'name=system,start=1M,size=4M'");
+  card->image().read(0, table);
+  folder.put("table", {reinterpret_cast<const char *>(table.data()), table.size()});
+  folder.put("system", random_bytes(3 << 20));
+  output_of("cd " + folder.path().string() +
+            " && " SOURCE_DIRECTORY "/scripts/make-update package package table=table system=system");
+  session.run_ok("gpt write mmc 0 'name=system,start=1M,size=2M'");
+  session.write_memory(0x90000000, simboard::read_file(folder.path() / "package"));
+  session.run_ok("setenv dfu_alt_info 'table raw 0 0x22;system part 0 1'; dfu tftp mmc 0 90000000");
+  Bytes stored(3 << 20);
+  card->image().read(1 << 20, stored);
+  EXPECT_TRUE(stored == simboard::read_file(folder.path() / "system"));
 }
 
 }  // namespace
