@@ -36,9 +36,16 @@ efi_status_t check_existing(const efi_var_entry &var, u32 attributes, bool remov
   return !remove && differences ? EFI_INVALID_PARAMETER : EFI_SUCCESS;
 }
 
-// Appends the new entry before the old one is deleted, so that there is always one of them, even if something fails.
+bool is_same(const efi_var_entry &old, u32 attributes, ByteView value, u64 time) {
+  return old.attr == attributes && old.time == time && old.length == value.size() &&
+         !memcmp(efi_var_data(&old), value.data(), value.size());
+}
+
+// Appends the new entry before the old one is deleted, so that there is always one of them, even if something fails. An
+// unchanged variable keeps its place: the file then stays the same, and isn't written.
 efi_status_t replace(efi_var_entry *old, const char16_t *name, const efi_guid_t *vendor, u32 attributes, bool append,
                      ByteView value, u64 time, u32 end) {
+  if (old && !append && is_same(*old, attributes, value, time)) return EFI_SUCCESS;
   efi_status_t status = efi_var_mem_ins(name, vendor, attributes, append ? old->length : 0,
                                         append ? efi_var_data(old) : nullptr, value.size(), value.data(), time, end);
   if (status == EFI_SUCCESS) efi_var_mem_del(old);

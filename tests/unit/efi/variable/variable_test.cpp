@@ -202,11 +202,12 @@ TEST_F(StoredVariables, SurviveARestart) {
   set(u"forget", "me");
   set(u"gone", "x", kLasting);
   set(u"gone", "", 0);
+  set(u"too", "me", kLasting);
   start();
-  EXPECT_EQ(names(), u"keep ");
+  EXPECT_EQ(names(), u"keep too ");
   EXPECT_EQ(get(u"keep"), "me");
   const ulong written = card.disk.blocks_written;
-  set(u"keep", "me", kLasting);
+  for (const char16_t *name : {u"keep", u"too"}) set(name, "me", kLasting);
   EXPECT_EQ(card.disk.blocks_written, written) << "the partition may belong to a hibernated system";
 }
 
