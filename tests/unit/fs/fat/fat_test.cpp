@@ -346,6 +346,15 @@ TEST(FatSpace, FailedWritesToAFullVolumeChangeNothing) {
   EXPECT_EQ(card.write("filler0", sample(1'500'000, 4), -1), 0);
 }
 
+// The partition is larger than the volume, and the allocation table has entries for clusters behind the volume's end.
+TEST(FatSpace, AVolumeEndsWhereItsBootSectorSays) {
+  FatCard card{"-F 32 -s 1", 9000};
+  card.tool("mkfs.vfat -F 32 -s 1 {} 4000");
+  for (size_t size = 2'000'000, files = 0; size >= 512; size /= 2)
+    while (!card.write(std::to_string(files), std::string(size, 'x'))) files++;
+  EXPECT_EQ(card.complaints(), "");
+}
+
 // The allocation table is changed in pieces, and a large file has entries in several of them.
 TEST(FatSpace, LargeFilesSpanSeveralPartsOfTheTable) {
   FatCard card{"-F 32 -s 1", 20'000};
