@@ -126,6 +126,11 @@ void blk_list_devices(uclass_id id);
 // Discards the disk's cached blocks and what is known about its partition table. Writing does this by itself.
 void blk_forget(blk_desc *desc);
 
+// Increases whenever a disk may have other contents than before: when it is written or probed, or its medium is
+// exchanged. Looking up a disk discards cached blocks, but doesn't count.
+u32 blk_changes();
+void blk_count_change();
+
 // The cache of small reads. Its keys are the disk's interface and number and absolute block numbers.
 struct block_cache_stats {
   u32 hits, misses;

@@ -14,10 +14,13 @@ namespace {
 
 constexpr size_t kDeviceNameSize = 30;
 
+constinit u32 changes = 1;
+
 auto records(udevice *dev) { return std::span{uclass_plat<blk_desc>(dev), kHardwarePartitions}; }
 
 // A disk without a readable table is usable all the same, so nothing here makes the probe fail.
 int blk_post_probe(udevice *dev) {
+  blk_count_change();
   part_init(uclass_plat<blk_desc>(dev));
   (void)part_create_block_devices(dev);
   return 0;
@@ -49,6 +52,7 @@ ulong change(blk_desc *desc, Slot slot, lbaint_t start, lbaint_t blkcnt, Buffer.
   if (!ops || !(ops->*slot)) return -ENOSYS;
   if (switch_to_area(desc)) return 0;
   blk_forget(desc);
+  blk_count_change();
   return (ops->*slot)(desc->bdev, start, blkcnt, buffer...);
 }
 
@@ -81,6 +85,9 @@ ulong blk_write(udevice *dev, lbaint_t start, lbaint_t blkcnt, const void *buffe
 ulong blk_erase(udevice *dev, lbaint_t start, lbaint_t blkcnt) {
   return blk_derase(uclass_plat<blk_desc>(dev), start, blkcnt);
 }
+
+u32 blk_changes() { return changes; }
+void blk_count_change() { ++changes; }
 
 void blk_forget(blk_desc *desc) {
   blkcache_invalidate(desc->uclass_id, desc->devnum);

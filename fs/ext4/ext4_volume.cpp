@@ -50,7 +50,7 @@ int ext_filesystem::load() {
     // The last system was interrupted, and much of what it wrote is only in the journal. Find these blocks, so that
     // they can be read from there without changing the volume.
     GrowingArray<JournaledBlock> found = list_journaled_blocks(*this);
-    if (device_failed) return -EIO;
+    if (read_failed) return -EIO;
     descriptors.buf.reset();
     inodes.buf.reset();
     journaled = std::move(found);
@@ -116,7 +116,7 @@ bool ext_filesystem::read_group(u32 index, ext2_block_group *group) {
 bool ext_filesystem::read_in_place(u64 block, u64 offset, u64 length, void *buffer) const {
   if (block >= total_blocks || block * sect_perblk >= partition.size) return false;
   bool good = fs_devread(dev_desc, &partition, block * sect_perblk, offset, length, buffer);
-  device_failed |= !good;
+  read_failed |= !good;
   return good;
 }
 

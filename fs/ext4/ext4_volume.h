@@ -71,7 +71,8 @@ struct ext_filesystem {
   u32 no_blkgrp;
   ext_block_cache descriptors, inodes;
   GrowingArray<JournaledBlock> journaled;  // sorted by `block`
-  mutable bool device_failed = false;      // a read failed: load() ignores invalid journals, but not unreadable ones
+  // A transfer failed, or memory for what was read: load() ignores invalid journals, but not unreadable ones.
+  mutable bool read_failed = false;
 
  private:
   [[nodiscard]] int load();

@@ -50,7 +50,8 @@ void *memalign(size_t alignment, size_t bytes) {
   low_heap_used = start + bytes;
   return low_heap + start;
 }
-void *realloc(void *block, size_t bytes) { return ::realloc(block, bytes); }
+size_t most_reallocated = ~size_t{0};
+void *realloc(void *block, size_t bytes) { return bytes > most_reallocated ? nullptr : ::realloc(block, bytes); }
 void free(void *block) {
   if (block < low_heap || block >= low_heap + sizeof low_heap) ::free(block);
 }

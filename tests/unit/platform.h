@@ -16,6 +16,7 @@ extern void (*on_clock)();          // called at each reading of the clock, to s
 
 // Makes memalign() return memory below 4 GiB, for devices with 32-bit addresses. It is freed after the test.
 extern bool heap_is_low;
+extern size_t most_reallocated;  // realloc() fails for larger blocks
 
 // Called for each memory range that is flushed from the data cache (`fresh` is false) or invalidated (`fresh` is true).
 extern void (*on_cache_maintenance)(ulong start, ulong stop, bool fresh);

@@ -112,6 +112,7 @@ static void rescan(blk_desc *desc) {
 }
 
 void part_changed(blk_desc *desc, lbaint_t start, lbaint_t count) {
+  blk_count_change();
   if (!count) return;
   if (desc->hwpart) return part_init(desc);  // only the partitions of the main area have devices
   constexpr lbaint_t kTable = 34;            // size of the longest table, at the start; its copy is at the end

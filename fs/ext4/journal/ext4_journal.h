@@ -17,7 +17,9 @@ class Journal {
   [[nodiscard]] bool load();
   bool exists() const { return exists_; }
   bool needs_replay() const { return sb_.s_start; }
-  const journal_superblock_t &superblock() const { return sb_; }
+  // Small changes since the last transaction may be stored as fast commits. The loader doesn't replay them: it reads
+  // the state before them, and doesn't write.
+  bool has_fast_commits() const { return sb_.s_feature_incompat & JBD2_INCOMPAT_FAST_COMMIT; }
 
   // Completes the transactions of an interrupted system. The volume must be mounted again afterwards.
   [[nodiscard]] bool replay();
@@ -39,9 +41,6 @@ class Journal {
   [[nodiscard]] bool write_superblock();
   u64 place(u32 index);
   u32 after(u32 index, u32 steps = 1) const;
-  // Small changes since the last transaction may be stored as fast commits. The loader doesn't replay them: it reads
-  // the state before them, and doesn't write.
-  bool has_fast_commits() const { return sb_.s_feature_incompat & JBD2_INCOMPAT_FAST_COMMIT; }
   bool has_checksums() const { return sb_.s_feature_incompat & JBD2_INCOMPAT_CSUM_V3; }
   bool has_wide_numbers() const { return sb_.s_feature_incompat & JBD2_INCOMPAT_64BIT; }
   u32 tag_size() const { return has_checksums() ? 16 : has_wide_numbers() ? 12 : 8; }

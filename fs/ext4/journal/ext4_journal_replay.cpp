@@ -85,8 +85,11 @@ bool JournalReplay::take_tag(Pass pass, u64 target, u16 flags, u32 index, u32 se
   // A growing volume may have blocks behind its former end.
   if (pass == COLLECT_REVOKED) return target < fs_.partition.size / fs_.sect_perblk;
   if (is_revoked(target, sequence)) return true;
-  if (pass == LIST)
-    return journaled_->add({target, journal_.place(index), bool(flags & TAG_ESCAPED), journaled_->size()});
+  if (pass == LIST) {
+    bool added = journaled_->add({target, journal_.place(index), bool(flags & TAG_ESCAPED), journaled_->size()});
+    fs_.read_failed |= !added;
+    return added;
+  }
   if (!journal_.read(index, content)) return false;
   if (flags & TAG_ESCAPED) {
     be32 magic = JBD2_MAGIC;
@@ -112,7 +115,10 @@ bool JournalReplay::collect_revoked(u32 sequence) {
     be32 narrow;
     memcpy(&narrow, control_.data + offset, sizeof narrow);
     if (size == sizeof wide) memcpy(&wide, control_.data + offset, sizeof wide);
-    if (!revoked_.add({size == sizeof wide ? u64(wide) : u64(narrow), sequence})) return false;
+    if (!revoked_.add({size == sizeof wide ? u64(wide) : u64(narrow), sequence})) {
+      fs_.read_failed = true;
+      return false;
+    }
   }
   return true;
 }
@@ -138,34 +144,33 @@ bool JournalReplay::is_revoked(u64 block, u32 sequence) const {
   return end != revoked_.begin() && end[-1].block == block && !is_earlier(end[-1].sequence, sequence);
 }
 
-// Scanning a long journal takes seconds, and starting a system opens its volume a dozen times. So the last list is
-// kept. It is right as long as both superblocks are the same: other systems change them before they write to the
-// journal.
+// Scanning a long journal takes seconds, and starting a system opens its volume a dozen times. So the last list is kept
+// until a disk changes.
 static constinit struct {
   const blk_desc *device;
   lbaint_t start;
-  ext2_sblock volume;
-  journal_superblock_t journal;
+  u32 changes;                       // blk_changes() when the journal was read
   std::span<JournaledBlock> blocks;  // on the heap
 } known{};
 
-static bool is_known(const ext_filesystem &fs, const Journal &journal) {
-  return known.device == fs.dev_desc && known.start == fs.partition.start &&
-         !memcmp(&known.volume, &fs.sb, sizeof fs.sb) &&
-         !memcmp(&known.journal, &journal.superblock(), sizeof known.journal);
+static bool is_known(const ext_filesystem &fs) {
+  if (fs.dev_desc->uclass_id == UCLASS_EFI_LOADER) return false;  // UEFI applications may change their disks unnoticed
+  return known.device == fs.dev_desc && known.start == fs.partition.start && known.changes == blk_changes();
 }
 
 GrowingArray<JournaledBlock> list_journaled_blocks(ext_filesystem &fs) {
   GrowingArray<JournaledBlock> list, copy;
+  if (is_known(fs)) {
+    fs.read_failed |= !list.append(known.blocks);
+    return list;
+  }
   Journal journal{fs};
   JournalReplay replay{journal};
-  const bool loaded = journal.load();
-  if (is_known(fs, journal) && list.append(known.blocks)) return list;
-  if (!loaded || (journal.needs_replay() && (!replay.scan() || !replay.list(&list)))) {
-    if (fs.device_failed) return {};
+  const bool sound = journal.load() && (!journal.needs_replay() || (replay.scan() && replay.list(&list)));
+  if (fs.read_failed) return {};
+  if (!sound) list.cut(0);
+  if (!sound || journal.has_fast_commits())
     puts("The journal is damaged or unsupported: the latest changes may be missing.\n");
-    list.cut(0);
-  }
   // If there are several copies of a block, the last one counts.
   std::ranges::sort(list, [](const JournaledBlock &a, const JournaledBlock &b) {
     return a.block != b.block ? a.block < b.block : a.order < b.order;
@@ -178,7 +183,7 @@ GrowingArray<JournaledBlock> list_journaled_blocks(ext_filesystem &fs) {
   list.cut(kept);
   if (copy.append(list)) {
     tarn::free(known.blocks.data());
-    known = {fs.dev_desc, fs.partition.start, fs.sb, journal.superblock(), copy.release()};
+    known = {fs.dev_desc, fs.partition.start, blk_changes(), copy.release()};
   }
   return list;
 }

@@ -82,7 +82,8 @@ std::string Ext4Card::complaints() {
 }
 
 ObjectPtr<FileSystem> Ext4Card::select() {
-  blkcache_invalidate(-1, 0);  // tools and tests change blocks without updating the cache
+  blkcache_invalidate(-1, 0);  // tools and tests change blocks without telling the loader
+  blk_count_change();
   auto opened = open_ext4(&disk.device, {.start = kStart, .size = volume().size() / 512, .blksz = 512});
   return opened ? std::move(*opened) : ObjectPtr<FileSystem>{};
 }

@@ -219,18 +219,46 @@ rm {}.old {}.new)");
 // A start of the system opens the volume a dozen times, and each scan of a long journal takes seconds.
 TEST(Ext4, ALongJournalIsScannedOnce) {
   Ext4Card card{"-t ext4 -b 1024 -J size=1 -O ^metadata_csum", {{"file", "old"}}};
-  for (std::string content : {"first", "second"}) {
-    card.tool("echo " + content + R"( | dd bs=1k conv=sync of={}.new
+  card.tool(R"(
+echo new | dd bs=1k conv=sync of={}.new
 place=$(debugfs -R 'bmap /file 0' {} 2>/dev/null)
-debugfs -w -R jr {}
 (echo jo; for i in $(seq 300); do echo jw -b $place {}.new; done; echo jc) | debugfs -w {}
 rm {}.new)");
-    card.disk.blocks_read = 0;
-    EXPECT_EQ(card.read("/file"), content.substr(0, 3));
-    ulong first = std::exchange(card.disk.blocks_read, 0);
-    EXPECT_EQ(card.read("/file"), content.substr(0, 3));
-    EXPECT_LT(card.disk.blocks_read, first / 4);
-  }
+  most_reallocated = 1000;
+  EXPECT_FALSE(card.select()) << "without memory for the list, old contents would be read";
+  most_reallocated = ~size_t{0};
+
+  auto contents = [](FakeDisk &disk) {
+    const lbaint_t blocks = disk.device.lba - 2 * Ext4Card::kStart;
+    auto volume = open_ext4(&disk.device, {.start = Ext4Card::kStart, .size = blocks, .blksz = 512});
+    std::string text(3, 0);
+    return volume && (*volume)->read("/file", bytes_at(text.data(), text.size()), 0) ? text : "(none)";
+  };
+  FakeDisk &disk = card.disk;
+  disk.blocks_read = 0;
+  EXPECT_EQ(contents(disk), "new");
+  const ulong first = std::exchange(disk.blocks_read, 0);
+  EXPECT_EQ(contents(disk), "new");
+  EXPECT_LT(disk.blocks_read, first / 4);
+
+  // The disk gets another state of the same volume, whose superblocks are the same, but not its log.
+  const std::vector<u8> with_log = disk.data;
+  const u8 log_start[] = {0xc0, 0x3b, 0x39, 0x98, 0, 0, 0, 1}, nothing[512] = {};
+  const size_t log = size_t(std::ranges::search(disk.data, log_start).begin() - disk.data.begin());
+  EXPECT_EQ(blk_dwrite(&disk.device, log / 512, 1, nothing), 1u);
+  EXPECT_EQ(contents(disk), "old");
+  disk.data = with_log;
+  part_changed(&disk.device);
+  EXPECT_EQ(contents(disk), "new");
+  disk.data[log] = 0;
+  EXPECT_EQ(blk_probe(disk.device.bdev), 0);
+  EXPECT_EQ(contents(disk), "old");
+
+  FakeDisk of_program{"efiloader", 0, disk.device.lba};  // its contents change unnoticed
+  of_program.data = with_log;
+  EXPECT_EQ(contents(of_program), "new");
+  of_program.data[log] = 0;
+  EXPECT_EQ(contents(of_program), "old");
 }
 
 // Linux was enlarging the volume when its power failed: only the journal has the new size. There may be fast commits
@@ -254,7 +282,9 @@ rm {}.*)");
   const u8 journal_start[] = {0xc0, 0x3b, 0x39, 0x98, 0, 0, 0, 4};
   u8 &features = std::ranges::search(card.volume(), journal_start).begin()[43], &state = card.volume()[1024 + 58];
   features |= 0x20;
+  console_output.clear();
   EXPECT_EQ(card.read("/new"), "content\n");
+  EXPECT_NE(console_output.find("the latest changes may be missing"), std::string::npos);
   EXPECT_NE(card.write("/newer", kLarge), 0);
   features &= ~0x20;
   state |= 2;  // Linux has found errors
