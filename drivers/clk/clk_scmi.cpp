@@ -58,10 +58,17 @@ int call(clk *clock, uint message, const In &in, Out *...out) {
 
 u32 number(const clk *clock) { return u32(clk_get_id(clock)); }
 
+bool is_on(clk *clock) {
+  ClockAttributes answer;
+  return !call(clock, SCMI_CLOCK_ATTRIBUTES, ClockId{number(clock)}, &answer) && answer.attributes & 1;
+}
+
 int switch_clock(clk *clock, u32 on) {
   int err = call(clock, SCMI_CLOCK_CONFIG_SET, ClockConfigSet{number(clock), on});
   // Servers with version 3 of the protocol refuse a request without its new last word.
-  return err == -EPROTO ? call(clock, SCMI_CLOCK_CONFIG_SET, ClockConfigSet3{number(clock), on, 0}) : err;
+  if (err == -EPROTO) err = call(clock, SCMI_CLOCK_CONFIG_SET, ClockConfigSet3{number(clock), on, 0});
+  // A server may refuse to switch a clock that others need, too. That doesn't matter while the clock is on.
+  return err == -EACCES && is_on(clock) ? 0 : err;
 }
 int scmi_clk_enable(clk *clock) { return switch_clock(clock, 1); }
 int scmi_clk_disable(clk *clock) { return switch_clock(clock, 0); }

@@ -25,6 +25,13 @@ TEST(Clocks, ANewerVersionOfTheProtocolWorks) {
   EXPECT_TRUE(session.board().scmi->clock("generator_34")->on);
 }
 
+// The secure firmware keeps clocks running that it needs itself, and may refuse to switch them.
+TEST(Clocks, ARunningClockThatMayNotBeSwitchedIsUsed) {
+  Session session = Session::booted();
+  for (auto &clock : session.board().scmi->state.clocks) clock.denied = clock.on;
+  session.run_ok("usb start");
+}
+
 TEST(Clocks, RatesAreSetByTheSecureFirmware) {
   Session session = Session::booted();
   EXPECT_EQ(session.run_ok("clk setfreq generator_58 100000000"), "set_rate returns 100000000\n");
