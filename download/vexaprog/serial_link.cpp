@@ -255,6 +255,7 @@ int write_to_partition(vexaprog_data *data, ByteView bytes) {
   if (!data->cursor) {
     dfu_transaction_cleanup(dfu);
     data->dfu_seq = 0;
+    data->read_phase = PHASE_END;  // the data overwrites what was read ahead from other partitions
   }
   int error = dfu_write(dfu, bytes, data->dfu_seq);
   if (error) vexaprog_error("DFU write failed [%d] cnt: %d", -error & 0xff, data->dfu_seq);

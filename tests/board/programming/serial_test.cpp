@@ -241,12 +241,14 @@ TEST_F(SerialProgramming, ContinuesAfterABrokenConnection) {
   ASSERT_EQ(host.download(layout), kAck);
   ASSERT_EQ(host.start(), kAck);
 
-  EXPECT_EQ(host.read_partition(0x04, 0, 100).size(), 100u) << "the old contents can be read";
+  const std::string old(100, '\xee');
+  EXPECT_EQ(host.read_partition(0x07, 0, 100), old) << "the old contents can be read";
   ASSERT_EQ(host.packet(0, Flasher::framed(image.substr(0, 256))), kAck);
   ASSERT_EQ(host.packet(1, Flasher::framed(image.substr(256, 256))), kAck);
   half_a_packet(2, image.substr(512));
   EXPECT_EQ(host.packet(0, Flasher::framed(image.substr(0, 256))), kAck);  // repeated below, as if its answer were lost
   host.send_images(product());
+  EXPECT_EQ(host.read_partition(0x07, 100, 100), old);
   host.finish();
   expect_programmed(emmc);
 }
