@@ -180,10 +180,10 @@ class Selection {
   HeapPtr<bool> met_;
 };
 
-// Removes what other systems' editors add.
-size_t clean_text(char *text) {
+// Removes what other systems' editors add. `text` has a zero byte at its end, and may have others between its entries.
+size_t clean_text(char *text, size_t size) {
   char *out = text;
-  for (const char *in = without_byte_order_mark(text).data(); *in; ++in) {
+  for (const char *in = without_byte_order_mark({text, size}).data(); in < text + size; ++in) {
     if (in[0] != '\r' || in[1] != '\n') *out++ = *in;
   }
   *out = '\0';
@@ -359,7 +359,7 @@ int himport_r(hsearch_data *htab, const char *env, size_t size, char sep, int fl
   if (!(flag & HF_NOCLEAR) && !nvars) hdestroy_r(htab);
   if (!htab->table && !hcreate_r(std::min(size / 8 + 64, size_t{512}), htab)) return 0;
   if (!size) return 1;
-  if (crlf_is_lf) size = clean_text(data.get());
+  if (crlf_is_lf) size = clean_text(data.get(), size);
   if (!import_entries(data.get(), &data[size], sep, htab, flag, selection)) return fail(EINVAL);
 
   if (!(flag & HF_NOCLEAR)) {

@@ -55,6 +55,10 @@ TEST(EnvironmentTest, ExportAndImport) {
   // Some editors add carriage returns and a byte order mark.
   session.write_memory(0x90000000, "\xef\xbb\xbfx=5\r\ny=6\r\n");
   session.run_ok("env import -t 90000000 d; test \"$x/$y\" = 5/6");
+
+  // Zero bytes also separate variables.
+  session.run_ok("setenv x 7; env export -b 90000000 x y; setenv x; setenv y; env import 90000000 8");
+  session.run_ok("test \"$x/$y\" = 7/6");
 }
 
 }  // namespace
