@@ -88,7 +88,6 @@ int env_save() {
   u8 counter = env_counter;
   int result = driver->save();
   if (result) env_counter = counter;
-  else gd->flags &= ~GD_FLG_ENV_DEFAULT;  // or a second start would also save what a failed one has set
   return report(result);
 }
 

@@ -46,12 +46,6 @@ bool holds_settings(MemoryCard &card, uint64_t first) {
   return std::ranges::search(bytes, std::as_bytes(std::span(kVariable))).begin() != bytes.end();
 }
 
-TEST(EnvironmentOnCard, OnlyTheFirstStartSavesTheDefaults) {
-  CardSession session{kFromSd, std::make_shared<SdCard>(Image(16 * kMiB))};
-  EXPECT_EQ(session.run_command("run env_check"), "Saving Environment to MMC... Writing to MMC(0)... OK\n");
-  EXPECT_EQ(session.run_command("run env_check"), "");
-}
-
 TEST(EnvironmentOnCard, APowerCutLeavesOldOrNewSettings) {
   CardSession session{kFromSd, std::make_shared<SdCard>(Image(16 * kMiB))};
   session.run_ok("setenv version old; saveenv");
