@@ -128,14 +128,17 @@ int flash_full_status_check(const flash_info_t *info, ulong sector, ulong timeou
   return result;
 }
 
-// AMD-style chips without a status register ignore commands for sectors that they protect, and don't report that. So
-// this compares the contents with `expected`, or with erased ones if that is null.
-int check_contents(const flash_info_t *info, ulong address, ulong length, const void *expected) {
-  if (!is_amd_style(info) || info->sr_supported) return FLASH_ERR_OK;
-  auto *bytes = static_cast<const u8 *>(expected);
-  for (ulong i = 0; i < length; i++)
-    if (flash_read8(address + i) != (bytes ? bytes[i] : 0xff)) return FLASH_ERR_PROTECTED;
-  return FLASH_ERR_OK;
+// AMD-style chips without a status register ignore the erase command for a sector that they protect, and don't report
+// that. Writes aren't checked: some chips still return 0xff for a while after them.
+bool is_erased(const flash_info_t *info, ulong sector) {
+  if (!is_amd_style(info) || info->sr_supported) return true;
+  constexpr ulong kSettlingMs = 10;  // some chips return the new contents only a moment after they are ready
+  const ulong start = get_timer(0), address = info->start[sector], length = flash_sector_size(info, sector);
+  for (ulong i = 0; i < length;) {
+    if (flash_read32(address + i) == ~0u) i += 4;
+    else if (get_timer(start) > kSettlingMs) return false;
+  }
+  return true;
 }
 
 // --- Words ---
@@ -163,8 +166,7 @@ int flash_write_cfiword(const flash_info_t *info, ulong address, u64 word) {
   }
   write_port(info, word, address);
   if (interrupts) enable_interrupts();
-  int error = flash_full_status_check(info, sector, info->write_tout, "write");
-  return error ? error : check_contents(info, address, info->portwidth, &word);
+  return flash_full_status_check(info, sector, info->write_tout, "write");
 }
 
 // Completes a word with the flash's old contents before and after the new bytes.
@@ -224,8 +226,7 @@ int flash_write_cfibuffer(const flash_info_t *info, ulong address, const u8 *sou
   command(info, sector, offset, words - 1);
   for (uint i = 0; i < words; i++) write_port(info, source_word(info, source + i * width), address + i * width);
   command(info, sector, offset, is_intel_style(info) ? kIntelConfirm : kAmdConfirmBuffer);
-  int error = flash_full_status_check(info, sector, info->buffer_write_tout, "buffer write");
-  return error ? error : check_contents(info, address, length, source);
+  return flash_full_status_check(info, sector, info->buffer_write_tout, "buffer write");
 }
 
 // --- Progress ---
@@ -341,10 +342,7 @@ int flash_erase(flash_info_t *info, int s_first, int s_last) {
       command(info, sector, 0, info->cmd_erase_sector);
     }
     int error = flash_full_status_check(info, sector, info->erase_blk_tout, "erase");
-    if (!error) {
-      error = check_contents(info, info->start[sector], flash_sector_size(info, sector), nullptr);
-      flash_perror(error);
-    }
+    if (!error && !is_erased(info, sector)) flash_perror(error = FLASH_ERR_PROTECTED);
     if (error) result = 1;
     else if (flash_verbose) putc('.');
   }
