@@ -50,9 +50,9 @@ constexpr Shape kShapes[] = {
      DieSelect::kNone, false, 4},
     {"W25N01GV", 0xef, 0xaa, 2048, 64, 1024, 1, 1, 1, Report::kTwoBits, 8, 16, 8, Continuous::kUnlessBit3,
      DieSelect::kNone, false, 4},
-    {"W25N02KV", 0xef, 0xaa, 2048, 128, 2048, 1, 1, 8, Report::kTwoBits, 64, 16, 16, Continuous::kUnlessBit3,
+    {"W25N02KV", 0xef, 0xaa, 2048, 128, 2048, 1, 1, 8, Report::kWinbond, 64, 16, 16, Continuous::kUnlessBit3,
      DieSelect::kNone, false, 4},
-    {"W25N04KV", 0xef, 0xaa, 2048, 128, 4096, 1, 1, 8, Report::kTwoBits, 64, 16, 16, Continuous::kUnlessBit3,
+    {"W25N04KV", 0xef, 0xaa, 2048, 128, 4096, 2, 1, 8, Report::kWinbond, 64, 16, 16, Continuous::kUnlessBit3,
      DieSelect::kNone, false, 4},
 };
 
@@ -347,6 +347,7 @@ void SpiNand::report_flips(unsigned flips, bool lost) {
         break;
       case Report::kGigaDeviceQ5: die().status2 = uint8_t((flips - 1) << 4); break;
       case Report::kMicron: code = flips <= 3 ? 1 << 4 : flips <= 6 ? 3 << 4 : 5 << 4; break;
+      case Report::kWinbond: code = flips <= 4 ? 1 << 4 : 3 << 4; break;
       default: break;
     }
   }

@@ -17,7 +17,7 @@ namespace tarn::simboard {
 
 struct SpiNandShape {
   // How the chip reports the number of corrected bits. This depends on the manufacturer.
-  enum class EccReport { kTwoBits, kGigaDeviceQ4, kGigaDeviceQ5, kMacronix, kMicron, kToshiba };
+  enum class EccReport { kTwoBits, kGigaDeviceQ4, kGigaDeviceQ5, kMacronix, kMicron, kToshiba, kWinbond };
   // When reads ignore the column and continue with the next page, depending on a bit of the configuration register.
   enum class Continuous { kNever, kUnlessBit3, kWithBit0 };
   enum class DieSelect { kNone, kRegister, kCommand };

@@ -111,17 +111,20 @@ TEST(SpiNandTest, BadBlocksAreSkippedAndNotErased) {
 }
 
 TEST(SpiNandTest, FlippedBits) {
-  SpiNandSession board{"MT29F4G01ABAFD"};
-  uint32_t page = board.chip->shape().page;
-  Bytes data = board.fill_source(2 * page);
-  board.erase(0, board.block);
-  board.mtd("write", kSource, 0, 2 * page);
-  board.chip->flip_bits(0, 0, 8);
-  board.mtd("read", kTarget, 0, 2 * page);
-  EXPECT_TRUE(board.target_holds(data));
-  board.chip->flip_bits(0, 0, 9);
-  std::string output = board.session.run_command("mtd read spi-nand0 98000000 0 2000; echo $?");
-  EXPECT_NE(output.find("\n1\n"), std::string::npos) << output;
+  for (auto *name : {"MT29F4G01ABAFD", "W25N04KV"}) {
+    SCOPED_TRACE(name);
+    SpiNandSession board{name};
+    uint32_t page = board.chip->shape().page;
+    Bytes data = board.fill_source(2 * page);
+    board.erase(0, board.block);
+    board.mtd("write", kSource, 0, 2 * page);
+    board.chip->flip_bits(0, 0, 8);
+    board.mtd("read", kTarget, 0, 2 * page);
+    EXPECT_TRUE(board.target_holds(data));
+    board.chip->flip_bits(0, 0, 9);
+    std::string output = board.session.run_command("mtd read spi-nand0 98000000 0 1000; echo $?");
+    EXPECT_NE(output.find("\n1\n"), std::string::npos) << output;
+  }
 }
 
 TEST(SpiNandTest, WritingToAWornBlockIsAnError) {

@@ -35,6 +35,9 @@ constexpr mtd_ooblayout_ops kUpperHalfIsEcc = {[](mtd_info *mtd, int section, mt
                                                  return 0;
                                                }};
 
+// For Toshiba's chips, and Winbond's with a strong ECC: a register tells the number of corrected bits.
+[[nodiscard]] int tx58cxgxsxraix_ecc_get_status(spinand_device *spinand, u8 status);
+
 // A maker's detect(). "static" because g++ 14 gives the instances for equally named tables in two files the same
 // symbol.
 template <const spinand_manufacturer &maker, const auto &table>

@@ -3,13 +3,9 @@
 #include "spinand_tables.h"
 
 namespace tarn {
-namespace {
-
-constexpr u8 kMostBitflips = 0x30;  // register; the number is in its upper half
-
-constexpr const mtd_ooblayout_ops &tx58cxgxsxraix_ooblayout = kUpperHalfIsEcc<2>;
 
 int tx58cxgxsxraix_ecc_get_status(spinand_device *spinand, u8 status) {
+  constexpr u8 kMostBitflips = 0x30;  // register; the number is in its upper half
   switch (spinand_ecc_status(status)) {
     case kEccNoBitflips: return 0;
     case kEccUncorrectable: return -EBADMSG;
@@ -21,6 +17,10 @@ int tx58cxgxsxraix_ecc_get_status(spinand_device *spinand, u8 status) {
   corrected >>= 4;
   return warn_on(!corrected || corrected > strength) ? strength : corrected;
 }
+
+namespace {
+
+constexpr const mtd_ooblayout_ops &tx58cxgxsxraix_ooblayout = kUpperHalfIsEcc<2>;
 
 constexpr spinand_ecc_info kEcc = {tx58cxgxsxraix_ecc_get_status, &tx58cxgxsxraix_ooblayout};
 constexpr spinand_op_lists kCommandsG = {kReads, kSingleWrites, kSingleUpdates};

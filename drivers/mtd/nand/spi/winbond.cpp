@@ -46,11 +46,11 @@ constexpr spinand_info winbond_spinand_table[] = {
 };
 
 // These have the same device number as the W25N01GV. The byte after it tells them apart.
-constexpr spinand_ecc_info kEccOfLarge = {nullptr, &kUpperHalfIsEcc<2>};
+constexpr spinand_ecc_info kEccOfLarge = {tx58cxgxsxraix_ecc_get_status, &kUpperHalfIsEcc<2>};
 constexpr spinand_info kOtherSizes[] = {
     {"W25N512GV", 0x20, 0, memory(2048, 64, 512), ecc_bits(1), kEcc, kCommands},
     {"W25N02KV", 0x22, 0, memory(2048, 128, 2048), ecc_bits(8), kEccOfLarge, kCommands},
-    {"W25N04KV", 0x23, 0, memory(2048, 128, 4096), ecc_bits(8), kEccOfLarge, kCommands},
+    {"W25N04KV", 0x23, 0, memory(2048, 128, 4096, 2), ecc_bits(8), kEccOfLarge, kCommands},
 };
 
 int winbond_spinand_detect(spinand_device *spinand) {
