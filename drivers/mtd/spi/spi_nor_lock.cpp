@@ -26,12 +26,14 @@ class Protection {
  public:
   explicit Protection(const spi_nor *nor)
       : size_{nor->mtd.size}, bottom_bit_{nor->flags & SNOR_F_HAS_SR_TB ? SR_TB : u8(0)} {
-    // Larger chips have a fourth bit for the fraction, so that they can still protect a single sector. In Winbond's, it
-    // takes the place of the bit for the bottom, which moves up.
-    const u64 sectors = size_ / nor->info->sector_size;
+    // The smallest fraction is a sector if there are enough values for that. Larger chips have a fourth bit. In
+    // Winbond's, it takes the place of the bit for the bottom, which moves up.
+    constexpr u8 kN25q = 0xba;  // N25Q064 has the fourth bit, but M25P64 with as many sectors has not
+    const int doublings = floor_log2(size_ / nor->info->sector_size);  // from a sector to the whole chip
     const bool is_winbond = jedec_maker_of(nor->info) == MAKER_WINBOND;
-    if (sectors < (is_winbond ? 512 : 256)) return;
-    whole_chip_ = floor_log2(sectors) + 1;
+    const bool has_fourth_bit = doublings > (is_winbond ? 8 : nor->info->id[1] < kN25q ? 7 : 6);
+    whole_chip_ = std::min(doublings + 1, has_fourth_bit ? 15 : 7);
+    if (!has_fourth_bit) return;
     fourth_bit_ = is_winbond ? 1 << 5 : 1 << 6;
     if (is_winbond) bottom_bit_ = 1 << 6;
   }
@@ -58,18 +60,18 @@ class Protection {
 
  private:
   u64 size_;
-  int whole_chip_ = 7;  // the fraction that means all of it
+  int whole_chip_;  // the fraction that means all of it
   u8 fourth_bit_ = 0, bottom_bit_;
 };
 
 int write_status(spi_nor *nor, u8 status) {
   if (jedec_maker_of(nor->info) == MAKER_WINBOND) {
     // Older chips clear the configuration register if it isn't written at the same time. They would then ignore
-    // commands for four data lines, and one of these lines would be the write-protect pin again.
-    constexpr u8 kInvertsProtection = 1 << 6;  // the remaining bits can't be cleared, so they needn't be written
+    // commands for four data lines, and one of these lines would be the write-protect pin again. The other bits either
+    // invert the protection, or can't be cleared.
     int configuration = read_cr(nor);
     if (configuration < 0) return configuration;
-    return write_sr_cr(nor, status, u8(configuration) & (CR_QUAD_ENABLE | kInvertsProtection));
+    return write_sr_cr(nor, status, u8(configuration) & CR_QUAD_ENABLE);
   }
   if (int error = write_enable(nor)) return error;
   if (int error = write_sr(nor, status)) return error;

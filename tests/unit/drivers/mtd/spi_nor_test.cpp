@@ -306,17 +306,45 @@ TEST_F(SpiNor, ProtectionIsAFractionOfTheChip) {
   EXPECT_EQ(nor.flash_is_unlocked(&nor, 0, 12 * kMiB), 1);
   EXPECT_EQ(nor.flash_is_unlocked(&nor, 0, 12 * kMiB + 1), 0);
   EXPECT_EQ(spi_flash_cmd_get_sw_write_prot(&nor), 5);
+  // Of the configuration, only the bit for four data lines is kept.
+  chip.status = 0;
+  chip.configuration = 0x7a;
+  EXPECT_EQ(nor.flash_lock(&nor, 0, 4 * kMiB), 0);
+  EXPECT_EQ(chip.configuration, 0x02);
 
-  // A chip without the bit that selects the bottom for protection, but with a fourth one for the fraction.
+  // A chip without the bit that selects the bottom for protection.
   chip = {.id = {0x20, 0xba, 0x18}};
   ASSERT_EQ(scan(), 0);
   EXPECT_EQ(nor.flash_lock(&nor, 0, 4 * kMiB), -EINVAL);
   EXPECT_EQ(chip.status, 0);
-  EXPECT_EQ(nor.flash_lock(&nor, 8 * kMiB, 8 * kMiB), 0);
-  EXPECT_EQ(chip.status, 0xc0);
-  EXPECT_EQ(nor.flash_is_unlocked(&nor, 0, 8 * kMiB), 1);
-  EXPECT_EQ(nor.flash_unlock(&nor, 0, 16 * kMiB), 0);
-  EXPECT_EQ(chip.status, 0);
+}
+
+// The fraction for one sector is 1 if there are enough values for that. Larger chips have a fourth bit for it.
+TEST_F(SpiNor, FractionsDependOnTheNumberOfSectors) {
+  static const struct {
+    Bytes id;
+    u8 half, whole;
+  } kCases[] = {
+      {{0xef, 0x60, 0x15}, 0x94, 0x98},  // W25Q16DW
+      {{0xef, 0x70, 0x18}, 0x98, 0x9c},  // W25Q128JV
+      {{0xef, 0x70, 0x19}, 0xa4, 0xa8},  // W25Q256JV
+      {{0x20, 0x20, 0x17}, 0x98, 0x9c},  // M25P64
+      {{0x20, 0xba, 0x17}, 0x9c, 0xc0},  // N25Q064
+      {{0x20, 0xba, 0x18}, 0xc0, 0xc4},  // N25Q128
+  };
+  for (auto &test : kCases) {
+    SCOPED_TRACE(testing::PrintToString(test.id));
+    chip = {.id = test.id};
+    ASSERT_EQ(scan(), 0);
+    const u32 size = u32(nor.mtd.size), half = size / 2;
+    EXPECT_EQ(nor.flash_lock(&nor, half, half), 0);
+    EXPECT_EQ(chip.status, test.half);
+    EXPECT_EQ(nor.flash_is_unlocked(&nor, 0, half), 1);
+    EXPECT_EQ(nor.flash_lock(&nor, 0, size), 0);
+    EXPECT_EQ(chip.status, test.whole);
+    EXPECT_EQ(nor.flash_unlock(&nor, 0, size), 0);
+    EXPECT_EQ(chip.status, 0);
+  }
 }
 
 TEST_F(SpiNor, EraseAndWriteErrorsAreReported) {
