@@ -28,11 +28,12 @@ class Protection {
       : size_{nor->mtd.size}, bottom_bit_{nor->flags & SNOR_F_HAS_SR_TB ? SR_TB : u8(0)} {
     // The smallest fraction is a sector if there are enough values for that. Larger chips have a fourth bit. In
     // Winbond's, it takes the place of the bit for the bottom, which moves up.
-    constexpr u8 kN25q = 0xba;  // N25Q064 has the fourth bit, but M25P64 with as many sectors has not
-    const int doublings = floor_log2(size_ / nor->info->sector_size);  // from a sector to the whole chip
+    constexpr u8 kN25q = 0xba;  // the type of Micron's newer chips
     const bool is_winbond = jedec_maker_of(nor->info) == MAKER_WINBOND;
-    const bool has_fourth_bit = doublings > (is_winbond ? 8 : nor->info->id[1] < kN25q ? 7 : 6);
-    whole_chip_ = std::min(doublings + 1, has_fourth_bit ? 15 : 7);
+    const u64 sectors = size_ / nor->info->sector_size;
+    const u64 most_with_three_bits = is_winbond ? 256 : nor->info->id[1] < kN25q ? 128 : 64;
+    const bool has_fourth_bit = sectors > most_with_three_bits;
+    whole_chip_ = std::min(floor_log2(sectors) + 1, has_fourth_bit ? 15 : 7);
     if (!has_fourth_bit) return;
     fourth_bit_ = is_winbond ? 1 << 5 : 1 << 6;
     if (is_winbond) bottom_bit_ = 1 << 6;
