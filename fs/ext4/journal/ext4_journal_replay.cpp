@@ -164,6 +164,7 @@ GrowingArray<JournaledBlock> list_journaled_blocks(ext_filesystem &fs) {
     fs.read_failed |= !list.append(known.blocks);
     return list;
   }
+  tarn::free(std::exchange(known, {}).blocks.data());  // there may be no room for two lists
   Journal journal{fs};
   JournalReplay replay{journal};
   const bool sound = journal.load() && (!journal.needs_replay() || (replay.scan() && replay.list(&list)));
@@ -181,10 +182,7 @@ GrowingArray<JournaledBlock> list_journaled_blocks(ext_filesystem &fs) {
     list[kept++] = item;
   }
   list.cut(kept);
-  if (copy.append(list)) {
-    tarn::free(known.blocks.data());
-    known = {fs.dev_desc, fs.partition.start, blk_changes(), copy.release()};
-  }
+  if (copy.append(list)) known = {fs.dev_desc, fs.partition.start, blk_changes(), copy.release()};
   return list;
 }
 

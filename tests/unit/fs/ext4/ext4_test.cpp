@@ -9,6 +9,8 @@
 #include "ext4_card.h"
 #include "platform.h"
 
+extern "C" size_t __sanitizer_get_current_allocated_bytes();  // its header isn't always installed
+
 namespace tarn {
 namespace {
 
@@ -259,6 +261,22 @@ rm {}.new)");
   EXPECT_EQ(contents(of_program), "new");
   of_program.data[log] = 0;
   EXPECT_EQ(contents(of_program), "old");
+}
+
+// On a large disk, the list of a full journal takes a quarter of the loader's heap, and more while it grows.
+TEST(Ext4, TheListOfOneJournalMakesRoomForTheNext) {
+  constexpr size_t kBlocks = 800;
+  Ext4Card card{"-t ext4 -b 1024 -J size=1 -O ^metadata_csum", {{"file", "old"}}};
+  card.tool(R"(
+head -c 800k /dev/zero >{}.new
+(echo jo; echo jw -b 8000-8799 {}.new; echo jc) | debugfs -w {}
+rm {}.new)");
+  EXPECT_EQ(card.read("/file"), "old");
+  const size_t with_list = __sanitizer_get_current_allocated_bytes();
+  most_reallocated = 1000;
+  EXPECT_FALSE(card.select());
+  most_reallocated = ~size_t{0};
+  EXPECT_LT(__sanitizer_get_current_allocated_bytes() + kBlocks * sizeof(u64), with_list);
 }
 
 // Linux was enlarging the volume when its power failed: only the journal has the new size. There may be fast commits
