@@ -50,7 +50,7 @@ class EthernetTest : public testing::Test {
 
   void reset() {
     write(0x1000, 1);
-    pass(kMillisecond);
+    pass(100 * kMillisecond);  // the transceiver's clock starts late
     EXPECT_EQ(read(0x1000), 0u);
   }
   void start() {

@@ -152,9 +152,10 @@ TEST(Prompt, EditsRepeatsAndInterrupts) {
 TEST(Shell, NumbersMayEndWithACarriageReturn) {
   Session session = Session::booted({.spi_nor = true});
   session.board().sd_slot().insert(std::make_shared<simboard::SdCard>(simboard::Image(16 << 20)));
-  const std::string_view settings = "one=1\r\nzero=0\r\nkernel=90001000\r\n";
+  // Older loaders also saved the carriage returns of imported text files.
+  const std::string_view settings{"one=1\r\0zero=0\r\0kernel=90001000\r\0", 33};
   session.write_memory(0x90000000, settings);
-  session.run_ok("env import -t 90000000 " + output_of("printf %x " + std::to_string(settings.size())));
+  session.run_ok("env import -b 90000000 " + output_of("printf %x " + std::to_string(settings.size())));
   session.run_ok("gpt write mmc 0 'name=first,size=1MiB'; i2c dev 0");
   // A quoted variable keeps its trailing carriage return; without quotes, the shell drops it.
   for (const char *command :
