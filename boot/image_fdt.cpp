@@ -164,7 +164,8 @@ phys_addr_t allocate_low(lmb *lmb, ulong size) {
   if (const phys_addr_t place = lmb_try_alloc(lmb, size, kPage, limit)) return place;
   const bool is_full = lmb->reserved.cnt == lmb->reserved.max;  // then some reservations may be missing
   if (is_full || map_size < kDefaultMapSize) return lmb_alloc_base(lmb, size, kPage, limit);  // says why it fails
-  const phys_addr_t place = lmb_place_in_largest_gap(lmb, size, kPage);
+  if (const phys_addr_t place = lmb_try_alloc(lmb, size, kPage, 0)) return place;
+  const phys_addr_t place = lmb_place_in_largest_gap(lmb, size, kPage);  // all that "bootm_size" covers is taken
   if (place) lmb_reserve_rest(lmb, place, size);
   return place;
 }

@@ -285,6 +285,14 @@ TEST_F(Boot, TheDeviceTreeDoesNotOverlapALargeRamdisk) {
   EXPECT_LT(entry.x0, tree_number(handed_over_tree(), "linux,initrd-start"));
 }
 
+// The memory that the kernel can access early on is reserved, but "bootm_size" covers more.
+TEST_F(Boot, TheDeviceTreeStaysWithinBootmSize) {
+  session.write_memory(kKernel, kernel());
+  session.run_ok("setenv bootm_size 20000000; fdt addr 95800000; fdt resize; fdt rsvmem add 80000000 10000000");
+  start("booti 8f800000 - 95800000");
+  EXPECT_LT(entry.x0, kRam + 0x20000000);
+}
+
 // The ramdisk can't stay, since it overlaps a reservation, and doesn't fit into the memory where it usually goes.
 TEST_F(Boot, ALargeRamdiskMovesOffReservedMemory) {
   session.write_memory(kKernel, kernel());
