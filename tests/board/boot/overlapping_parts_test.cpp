@@ -185,6 +185,7 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Values(
         Kind{.name = "plain", .packer = "none"}, Kind{.name = "noload", .packer = "none", .type = "kernel_noload"},
         Kind{.name = "gzip", .packer = "gzip", .has_overlay = true}, Kind{.name = "lz4", .packer = "lz4"},
+        Kind{.name = "overItsImage", .packer = "gzip", .load = kFile},
         Kind{.name = "lzo", .packer = "lzo", .has_overlay = true, .has_packed_tree = true},
         Kind{.name = "lzma", .packer = "lzma", .memory = 8 << 20, .has_overlay = true, .has_load_addresses = true}),
     [](auto &info) { return std::string{info.param.name}; });
