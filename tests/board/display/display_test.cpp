@@ -201,11 +201,13 @@ TEST(Display, FailuresAreReportedAndDontStopTheBoot) {
       {changed_board_tree({"-t i " + timing + "clock-frequency 30000"}), Panel::kLvds,
        "failed to start the LVDS links for a pixel clock of 30000"},
       {changed_board_tree({"-r /panel-lvds"}), Panel::kLvds, "panel device error"},
-      {changed_board_tree({"/panel-light compatible pwm-backlight"}), Panel::kLvds, "panel-lvds: Cannot get backlight"},
+      {changed_board_tree({"-t s /panel-light compatible pwm-backlight"}), Panel::kLvds,
+       "panel-lvds: Cannot get backlight"},
       {changed_board_tree({"-r " + dsi + "panel-rm68200@0"}), Panel::kRm68200,
        "Could not find remote-endpoint property"},
       {changed_board_tree({"-d " + dsi + "panel-hx8394@0 power-supply"}), Panel::kHx8394, "cannot get power supply"},
-      {changed_board_tree({dsi + "panel-hx8394@0 compatible maker,unknown"}), Panel::kHx8394, "No panel found"},
+      {changed_board_tree({"-t s " + dsi + "panel-hx8394@0 compatible maker,unknown"}), Panel::kHx8394,
+       "No panel found"},
       {changed_board_tree({"-d " + dsi + "panel-rm68200@0 backlight"}), Panel::kRm68200, "Cannot get backlight"},
   };
   for (auto &c : cases) {
