@@ -104,12 +104,9 @@ int phy_address(const udevice *dev, ofnode *node) {
 // just switched on doesn't answer yet, and needs no reset.
 void restore_phy_clock(udevice *dev) {
   ofnode node;
-  mii_dev *bus = eqos_of(dev)->mii;
-  const int address = phy_address(dev, &node);
-  auto control = [&] { return bus->read(bus, address, MDIO_DEVAD_NONE, MII_BMCR); };
-  if (address < 0 || control() & BMCR_RESET) return;                      // an error, or no answer
-  (void)bus->write(bus, address, MDIO_DEVAD_NONE, MII_BMCR, BMCR_RESET);  // if it fails, the DMA's reset does, too
-  (void)wait_until([&] { return !(control() & BMCR_RESET); }, 500'000);
+  phy_device phy{.bus = eqos_of(dev)->mii, .addr = phy_address(dev, &node)};
+  if (phy.addr < 0 || phy_read(&phy, MDIO_DEVAD_NONE, MII_BMCR) & BMCR_RESET) return;  // an error, or no answer
+  (void)phy_reset(&phy);  // if it fails, the DMA's reset does, too
 }
 
 int connect_phy(udevice *dev) {
