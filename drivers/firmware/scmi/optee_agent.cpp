@@ -77,14 +77,14 @@ int exchange_in_buffer(udevice *dev, channel_session *session, scmi_msg *msg) {
   }
   scmi_smt smt{static_cast<u8 *>(session->shm->addr), kBufferSize};
   size_t length;
-  if (int err = scmi_msg_to_smt_msg(dev, &smt, msg, &length)) return err;
+  if (int err = scmi_msg_to_smt_msg(&smt, msg, &length)) return err;
   tee_param parameters[] = {
       {.attr = PARAM_VALUE_IN, .value = {session->channel_hdl, 0, 0}},
       {.attr = PARAM_MEMREF_IN, .memref = {.size = length, .shm = session->shm}},
       {.attr = PARAM_MEMREF_OUT, .memref = {.size = kBufferSize, .shm = session->shm}},
   };
   if (int err = invoke(dev, *session, PTA_SCMI_CMD_PROCESS_MSG_CHANNEL, parameters)) return err;
-  return scmi_msg_from_smt_msg(dev, &smt, msg, parameters[2].memref.size);
+  return scmi_msg_from_smt_msg(&smt, msg, parameters[2].memref.size);
 }
 
 int of_to_plat(udevice *dev) {

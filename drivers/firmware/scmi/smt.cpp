@@ -129,7 +129,7 @@ int scmi_wait_resp_from_smt(udevice *dev, scmi_smt *smt, scmi_msg *msg, ulong ti
 
 void scmi_clear_smt_channel(scmi_smt *smt) { registers(smt).set(Channel::failed, false); }
 
-int scmi_msg_to_smt_msg(udevice *, scmi_smt *smt, scmi_msg *msg, size_t *buf_size) {
+int scmi_msg_to_smt_msg(scmi_smt *smt, scmi_msg *msg, size_t *buf_size) {
   if (int err = check_arguments(msg)) return err;
   if (!has_room(smt, PlainMessage::payload, msg)) return -ETOOSMALL;
   registers(smt).write(PlainMessage::header, header_of(msg));
@@ -138,7 +138,7 @@ int scmi_msg_to_smt_msg(udevice *, scmi_smt *smt, scmi_msg *msg, size_t *buf_siz
   return 0;
 }
 
-int scmi_msg_from_smt_msg(udevice *, scmi_smt *smt, scmi_msg *msg, size_t buf_size) {
+int scmi_msg_from_smt_msg(scmi_smt *smt, scmi_msg *msg, size_t buf_size) {
   return take_response(smt->buf + PlainMessage::payload, buf_size, msg);
 }
 

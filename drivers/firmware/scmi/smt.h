@@ -21,7 +21,7 @@ void scmi_clear_smt_channel(scmi_smt *smt);
 
 // The first function writes a request and stores its size in `buf_size`, the second reads a response of `buf_size`
 // bytes.
-[[nodiscard]] int scmi_msg_to_smt_msg(udevice *dev, scmi_smt *smt, scmi_msg *msg, size_t *buf_size);
-[[nodiscard]] int scmi_msg_from_smt_msg(udevice *dev, scmi_smt *smt, scmi_msg *msg, size_t buf_size);
+[[nodiscard]] int scmi_msg_to_smt_msg(scmi_smt *smt, scmi_msg *msg, size_t *buf_size);
+[[nodiscard]] int scmi_msg_from_smt_msg(scmi_smt *smt, scmi_msg *msg, size_t buf_size);
 
 }  // namespace tarn
