@@ -34,25 +34,6 @@ const dm_serial_ops *ops(const udevice *dev) { return driver_ops<dm_serial_ops>(
 
 // --- Characters of one port ---
 
-int _serial_tstc(udevice *dev);
-
-void _serial_putc(udevice *dev, char ch) {
-  if (ch == '\n') _serial_putc(dev, '\r');
-  while (ops(dev)->putc(dev, ch) == -EAGAIN) {
-    schedule();               // on a slow line, a long text can take minutes
-    (void)_serial_tstc(dev);  // keeps what arrives meanwhile, such as the next lines of pasted text
-  }
-}
-
-void _serial_puts(udevice *dev, const char *text) {
-  while (*text) _serial_putc(dev, *text++);
-}
-
-void _serial_flush(udevice *dev) {
-  while (ops(dev)->pending(dev, false) > 0) {
-  }
-}
-
 int __serial_getc(udevice *dev) {
   int ch;
   while ((ch = ops(dev)->getc(dev)) == -EAGAIN) schedule();
@@ -79,6 +60,23 @@ int _serial_tstc(udevice *dev) {
     ring->wr_ptr = next;
   }
   return ring->rd_ptr != ring->wr_ptr;
+}
+
+void _serial_putc(udevice *dev, char ch) {
+  if (ch == '\n') _serial_putc(dev, '\r');
+  while (ops(dev)->putc(dev, ch) == -EAGAIN) {
+    schedule();               // on a slow line, a long text can take minutes
+    (void)_serial_tstc(dev);  // keeps what arrives meanwhile, such as the next lines of pasted text
+  }
+}
+
+void _serial_puts(udevice *dev, const char *text) {
+  while (*text) _serial_putc(dev, *text++);
+}
+
+void _serial_flush(udevice *dev) {
+  while (ops(dev)->pending(dev, false) > 0) {
+  }
 }
 
 udevice *port(const stdio_dev *sdev) { return static_cast<udevice *>(sdev->priv); }
