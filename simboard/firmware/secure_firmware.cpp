@@ -31,8 +31,7 @@ Outcome Psci::call(CallRegisters &x) {
     return Outcome::kReset;
   };
   bool refusing = version == PsciVersion::kRefusing;
-  bool refuses_reset2 = version == PsciVersion::kReset2Refused;
-  bool has_reset2 = version == PsciVersion::kVersion1Reset2 || refuses_reset2;
+  bool has_reset2 = version == PsciVersion::kVersion1Reset2 || version == PsciVersion::kReset2Refused;
   uint32_t function = uint32_t(x[0]);
   switch (function) {
     case kVersion: return answer(version == PsciVersion::kVersion02 ? 0x00000002 : 0x00010001);
@@ -40,7 +39,7 @@ Outcome Psci::call(CallRegisters &x) {
     case kSystemReset: return refusing ? answer(kDenied32) : reset(function);
     case kSystemReset2:
     case kSystemReset2Short:
-      if (!has_reset2 || refuses_reset2) return answer(kNotSupported32);
+      if (version != PsciVersion::kVersion1Reset2) return answer(kNotSupported32);
       return x[1] == 0 ? reset(function) : answer(0xfffffffe);  // only the architectural warm reset
     case kFeatures: {
       if (version == PsciVersion::kVersion02) return answer(kNotSupported32);
