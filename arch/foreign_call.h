@@ -28,7 +28,7 @@ Result call_foreign(Result (*function)(Parameters...), Arguments... arguments) {
 // switches it off, too, as such programs expect.
 template <class Result, class... Parameters, class... Arguments>
 Result call_program(Result (*program)(Parameters...), Arguments... arguments) {
-  if (dcache_status()) flush_dcache_all();  // parts of the program may still be there
+  if (dcache_status()) flush_dcache_all();  // parts of the program may only be in the cache
   else dcache_disable();
   invalidate_icache_all();  // may hold an earlier program that was at the same address
   Result result = call_foreign(program, arguments...);

@@ -37,8 +37,8 @@ uint block_address(const mmc *card, lbaint_t block, uint block_length) {
   return uint(card->high_capacity ? block : block * block_length);
 }
 
-// Some cards also send blocks that they can't correct, and say so only in their next response. After several blocks,
-// this may be about the one behind them, so read them again in smaller parts.
+// Some cards also send blocks that they can't correct, and report the error only in their next response. After several
+// blocks, it may concern the one behind them, which the card reads ahead, so they are read again in smaller parts.
 bool transfer(mmc *card, lbaint_t start, uint count, char *destination) {
   mmc_cmd cmd = {.cmdidx = count > 1 ? READ_MULTIPLE_BLOCK : READ_SINGLE_BLOCK,
                  .resp_type = MMC_RSP_R1,

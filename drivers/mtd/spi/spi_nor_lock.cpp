@@ -68,8 +68,8 @@ class Protection {
 int write_status(spi_nor *nor, u8 status) {
   if (jedec_maker_of(nor->info) == MAKER_WINBOND) {
     // Older chips clear the configuration register if it isn't written at the same time. They would then ignore
-    // commands for four data lines, and one of these lines would be the write-protect pin again. The other bits either
-    // invert the protection, or can't be cleared.
+    // commands for four data lines, and one of these lines would be the write-protect pin again. The register's other
+    // bits are written as 0: one of them inverts the protection, and those that are set for good ignore it.
     int configuration = read_cr(nor);
     if (configuration < 0) return configuration;
     return write_sr_cr(nor, status, u8(configuration) & CR_QUAD_ENABLE);

@@ -186,7 +186,7 @@ int xhci_ctrl_tx(xhci_ctrl *ctrl, usb_device *udev, usb_pipe pipe, void *buffer,
   bool in = setup.requesttype & USB_DIR_IN;
   Transfer transfer{ctrl, udev, pipe};
   if (int err = transfer.prepare()) return err;
-  // The data is a single block. Aligned to its size, it can't cross a boundary.
+  // The data is a single block, which must not cross a multiple of kBlockBoundary. Aligned to its size, it can't.
   const DmaReach reach{ctrl->reach.end, std::bit_ceil(size)};
   DmaTransfer data = DmaTransfer::either_way(in, buffer, size, reach);
   if (!data) return -ENOMEM;
