@@ -128,19 +128,6 @@ int flash_full_status_check(const flash_info_t *info, ulong sector, ulong timeou
   return result;
 }
 
-// AMD-style chips without a status register ignore the erase command for a sector that they protect, and don't report
-// that. Writes aren't checked: some chips still return 0xff for a while after them.
-bool is_erased(const flash_info_t *info, ulong sector) {
-  if (!is_amd_style(info) || info->sr_supported) return true;
-  constexpr ulong kSettlingMs = 10;  // some chips return the new contents only a moment after they are ready
-  const ulong start = get_timer(0), address = info->start[sector], length = flash_sector_size(info, sector);
-  for (ulong i = 0; i < length;) {
-    if (flash_read32(address + i) == ~0u) i += 4;
-    else if (get_timer(start) > kSettlingMs) return false;
-  }
-  return true;
-}
-
 // --- Words ---
 
 // Programming can only change bits from 1 to 0.
@@ -341,9 +328,7 @@ int flash_erase(flash_info_t *info, int s_first, int s_last) {
       unlock(info, sector);
       command(info, sector, 0, info->cmd_erase_sector);
     }
-    int error = flash_full_status_check(info, sector, info->erase_blk_tout, "erase");
-    if (!error && !is_erased(info, sector)) flash_perror(error = FLASH_ERR_PROTECTED);
-    if (error) result = 1;
+    if (flash_full_status_check(info, sector, info->erase_blk_tout, "erase")) result = 1;
     else if (flash_verbose) putc('.');
   }
   if (flash_verbose) puts(" done\n");

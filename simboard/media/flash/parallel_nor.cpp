@@ -196,9 +196,7 @@ void ParallelNor::fail(Chip &chip, uint8_t status) {
 void ParallelNor::program(size_t index, const std::vector<std::pair<uint32_t, uint16_t>> &words) {
   Chip &chip = state.chips[index];
   be_busy(chip, words.size() > 1 ? kBufferProgram : kWordProgram);
-  const bool is_locked = chip.locked[block_at(words.front().first).number];
-  if (is_locked && kind_.language == Language::kToggleBits) return;  // such chips don't report this
-  if (is_locked) return fail(chip, kProgramFailed | kLocked);
+  if (chip.locked[block_at(words.front().first).number]) return fail(chip, kProgramFailed | kLocked);
   if (chip.faults.program_fails) return fail(chip, kProgramFailed);
   for (auto [word, value] : words) {
     uint16_t old = stored(index, word), result = old & value;
@@ -212,7 +210,6 @@ void ParallelNor::program(size_t index, const std::vector<std::pair<uint32_t, ui
 void ParallelNor::erase(size_t index, Block block) {
   Chip &chip = state.chips[index];
   be_busy(chip, kBlockErase);
-  if (chip.locked[block.number] && kind_.language == Language::kToggleBits) return;
   if (chip.locked[block.number]) return fail(chip, kEraseFailed | kLocked);
   if (chip.faults.erase_fails) return fail(chip, kEraseFailed);
   size_t chips = state.chips.size();

@@ -171,27 +171,6 @@ TEST_P(CfiFlash, FailuresAreNoticed) {
   EXPECT_EQ(flash_erase(bank, 0, 1), 1);
 }
 
-// Chips without a status register ignore the command for sectors that a pin or their own settings protect.
-TEST_P(CfiFlash, SectorsLockedInTheChipAreNotReportedAsErased) {
-  ASSERT_EQ(write(0x100, "old"), 0);
-  nor.lock(0, GetParam().chips - 1);
-  EXPECT_EQ(flash_erase(bank, 0, 0), 1);
-}
-
-// Some healthy chips return 0xff for a while after a write, and old contents for a moment after they were erased.
-TEST_P(CfiFlash, NewContentsMayAppearLate) {
-  constexpr ulong kPlace = 0x100;
-  int reads = 100;
-  read_bus = [&, next = read_bus](ulong offset, unsigned width) {
-    u32 value = next(offset, width);
-    if (contents(offset, 1) == "x") return ~0u;
-    return offset == kPlace && ++reads < 100 ? 0 : value;
-  };
-  EXPECT_EQ(write(kPlace, std::string(64, 'x')), 0);
-  reads = 0;
-  EXPECT_EQ(flash_erase(bank, 0, 0), 0);
-}
-
 TEST_P(CfiFlash, BusyChipsTimeOut) {
   nor.faults(GetParam().chips - 1).stays_busy = true;
   EXPECT_EQ(flash_erase(bank, 3, 3), 1);
