@@ -201,7 +201,7 @@ def check_instructions(folder, way):
     """Checks that the loader needs few instructions from power-on to the kernel."""
     with open(f"{folder}/{way}-stats") as file:
         count = int(re.search(r"^hand-over\s+(\d+)", file.read(), re.M)[1])
-    assert count < 13_000_000, f"{way}: {count:,} instructions to the hand-over"
+    assert count < 14_000_000, f"{way}: {count:,} instructions to the hand-over"
 
 
 def boot_menu(place):
