@@ -297,7 +297,9 @@ void Board::start(Reset kind) {
     for (std::byte &byte : rubbish) byte = std::byte((random = random * 1664525 + 1013904223) >> 24);
     load(behind, rubbish);
   }
-  uint64_t tree = options_.tree_place == TreePlace::kAppended ? behind : kTreeAddress;
+  uint64_t tree = kTreeAddress;
+  if (options_.tree_place == TreePlace::kAppended) tree = behind;
+  if (options_.tree_place == TreePlace::kBelowLoader) tree = kLoaderAddress - 0x20000;
   load(tree, options_.tree);
   for (auto &[address, bytes] : options_.loads) load(address, bytes);
   for (auto &[address, value] : options_.presets) {
@@ -305,7 +307,8 @@ void Board::start(Reset kind) {
     if (!survived && !preset(address, value)) throw std::runtime_error("there is no register at " + hex(address));
   }
 
-  cpu.start(options_.exception_level, kLoaderAddress, options_.tree_place == TreePlace::kInX0 ? tree : 0,
+  bool in_x0 = options_.tree_place == TreePlace::kInX0 || options_.tree_place == TreePlace::kBelowLoader;
+  cpu.start(options_.exception_level, kLoaderAddress, in_x0 ? tree : 0,
             options_.tree_place == TreePlace::kInX2 ? tree : 0);
   milestone("entry");
 }

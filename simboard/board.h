@@ -58,7 +58,7 @@ constexpr uint32_t kOctalClock = 200'000'000;
 using Bytes = std::vector<std::byte>;
 Bytes read_file(const std::filesystem::path &path);  // throws with a message that names the file
 
-enum class TreePlace { kInX0, kInX2, kAppended };
+enum class TreePlace { kInX0, kInX2, kAppended, kBelowLoader };
 
 struct BoardOptions {
   Bytes image;

@@ -3,6 +3,8 @@
 
 #include "arch/arm/cpu/armv8/cpu.h"
 
+#include <cstring>
+
 #include <libfdt.h>
 
 #include "arch/global_data.h"
@@ -144,8 +146,10 @@ ulong get_vexor_bl2_dtb() { return nt_fw_dtb; }
 
 void *board_fdt_blob_setup(int *err) {
   *err = 0;
-  if (nt_fw_dtb >= kDramBase && fdt_magic(nt_fw_dtb) == FDT_MAGIC) return reinterpret_cast<void *>(nt_fw_dtb);
-  return _end;
+  if (nt_fw_dtb < kDramBase || fdt_magic(nt_fw_dtb) != FDT_MAGIC) return _end;
+  auto tree = reinterpret_cast<void *>(nt_fw_dtb);
+  // Memory below the loader won't be mapped. A tree from there goes to where an appended one would be.
+  return nt_fw_dtb < kTextBase ? memcpy(_end, tree, fdt_totalsize(tree)) : tree;
 }
 
 int arch_cpu_init() {
