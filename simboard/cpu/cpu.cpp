@@ -352,7 +352,8 @@ void Cpu::watch_alignment(bool wanted) {
 uint32_t Cpu::on_msr(uc_engine *uc, uc_arm64_reg, const uc_arm64_cp_reg *reg, void *self) {
   Cpu &cpu = *static_cast<Cpu *>(self);
   bool is_control = reg->crn == 1 && reg->crm == 0 && reg->op2 == 0;
-  if (is_control && cpu.system_takes_over(reg->val)) {
+  const bool is_handover = is_control && cpu.system_takes_over(reg->val);
+  if (is_handover) {
     cpu.mmu_was_on_ = false;  // so that `left_loader` doesn't report the same entry again
     if (cpu.leaving_) cpu.leaving_(true);
     if (cpu.watch_handover_ && !cpu.ended_) {
@@ -362,6 +363,8 @@ uint32_t Cpu::on_msr(uc_engine *uc, uc_arm64_reg, const uc_arm64_cp_reg *reg, vo
   }
   if (is_control && cpu.caches_ && reg->op1 == kLevelOp1[cpu.exception_level()]) {
     bool on = reg->val & kDataCacheOn;
+    if (!is_handover && (reg->val ^ cpu.sctlr()) & (kMmuOn | kDataCacheOn) && !cpu.is_followed_by_isb())
+      cpu.rules_->violation("caches", "after the MMU or the cache is switched, memory is accessed without an ISB");
     if (on != cpu.has_cache_on()) cpu.caches_->switched(on);
   }
   if (!cpu.watches_alignment_ || !is_control || !(reg->val & kMmuOn)) return 0;
@@ -369,6 +372,16 @@ uint32_t Cpu::on_msr(uc_engine *uc, uc_arm64_reg, const uc_arm64_cp_reg *reg, vo
   cpu.resume_ = true;  // the hook is only gone once the engine is restarted
   uc_emu_stop(uc);
   return 0;
+}
+
+// Whether an ISB comes next, directly or after a branch. The present instruction changes a system register, which ends
+// its block.
+bool Cpu::is_followed_by_isb() const {
+  constexpr uint32_t kIsb = 0xd5033fdf;
+  uint64_t next = block_ + block_size_;
+  uint32_t word = instruction_at(next);
+  if (word >> 26 == 5) word = instruction_at(next + uint64_t(int32_t(word << 6) >> 4));
+  return word == kIsb;
 }
 
 void Cpu::on_access(uc_engine *, uc_mem_type type, uint64_t address, int size, int64_t, void *self) {

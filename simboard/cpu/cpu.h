@@ -148,6 +148,7 @@ class Cpu {
   void fetch(uint64_t address, uint64_t size);
   bool left_loader(uint64_t address);
   bool system_takes_over(uint64_t control) const;
+  bool is_followed_by_isb() const;
   void secure_call();
   void forget_translations();
   void enter_level(int believed_level, int level, uint64_t pc);

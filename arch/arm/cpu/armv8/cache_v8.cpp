@@ -244,6 +244,7 @@ void dcache_enable() {
   }
   if (!gd->arch.tlb_fillptr) setup_all_pgtables();
   WRITE_LEVEL(sctlr, READ_LEVEL(sctlr) | SCTLR_C);
+  instruction_barrier();  // until then, accesses and table walks may or may not go through the cache
 }
 
 void dcache_disable() {
