@@ -48,6 +48,18 @@ TEST(Clocks, ADeviceWorksIfItsClockRateCannotBeChanged) {
   session.run_ok("lcdputs x");
 }
 
+// Here, the console's clock comes from an oscillator on the board instead of from the secure firmware.
+TEST(Clocks, AFixedClockCanFeedADevice) {
+  std::string clocks;
+  for (int i = 0; i < 79; i++)
+    clocks += i == 15 ? "<&mine>, " : "<&{/firmware/scmi/protocol@14} " + std::to_string(i) + ">, ";
+  Session session{{.tree = board_tree_with("mine: mine { compatible = \"fixed-clock\"; #clock-cells = <0>; "
+                                           "clock-frequency = <64000000>; bootph-all; };"
+                                           "soc@0 { clock-controller@44200000 { clocks = " +
+                                           clocks + "<&{/clocks/dsi-byte-clock}>; }; };")}};
+  session.boot_to_prompt();
+}
+
 TEST(Clocks, ClocksOfFirewalledDevicesAreNotRegistered) {
   constexpr uint64_t kFirewall = 0x42080000;
   // i2c1 belongs to the secure world. i2c2 is shared by means of a semaphore, which is free and must stay so.
