@@ -75,8 +75,7 @@ int bootm_move_os(bootm_headers *boot, ulong place, ulong memory_size) {
 int bootm_load_os(bootm_headers *boot) {
   image_info &os = boot->os;
   const bool in_place = !os.comp && os.load == os.image_start;
-  const bool has_memory = in_place || bootm_room_at(boot, os.load);
-  int ret = has_memory ? bootm_unpack_os(boot, unpacked_size(os)) : -ENOSPC;
+  int ret = bootm_unpack_os(boot, unpacked_size(os));
   if (ret) {
     ret = report_decompression_failure(os, ret);
     bootstage_error_name(kStageMustReset, "bootm_load_os");

@@ -303,6 +303,19 @@ TEST_F(Boot, ALargeRamdiskMovesOffReservedMemory) {
   expect_memory(address, ramdisk(), "ramdisk");
 }
 
+class BoardWithReservedStartOfRam : public Boot {
+ protected:
+  BoardWithReservedStartOfRam()
+      : Boot{{.tree =
+                  board_tree_with("reserved-memory { firmware@80000000 { reg = <0 0x80000000 0 0x200000>; }; };")}} {}
+};
+
+TEST_F(BoardWithReservedStartOfRam, StartsKernelsWithoutALoadAddress) {
+  session.write_memory(kKernel, fit_image("kernel_noload", 0));
+  start("bootm 8f800000 95c00000:48000 95800000");
+  expect_proper_entry(0x95e00000);
+}
+
 TEST_F(Boot, StepsOfBootmRunOnlyInOrder) {
   session.write_memory(kKernel, legacy_kernel());
   EXPECT_NE(session.run_command("bootm loados").find("Trying to execute a command out of order\n"), std::string::npos);
@@ -866,6 +879,13 @@ const Refusal refusals[] = {
        return image;
      },
      "booti 8f800000 - 95800000", "ERROR: not enough free memory for the Image at 0xc0000000\n"},
+    // Kernels that run only at their load address. Others start elsewhere.
+    {"LoadAddressInTheRunningLoader", [] { return legacy_kernel(image_with(24, 0), 0, 0xbf800000); }, kBoot,
+     "ERROR: not enough free memory for the Image at 0xbf800000\n"},
+    {"LoadAddressWithoutMemory", [] { return legacy_kernel(image_with(24, 0), 0, 0x50000000); }, kBoot,
+     "ERROR: not enough free memory for the Image at 0x50000000\n"},
+    {"LoadAddressOfRegisters", [] { return legacy_kernel(image_with(24, 0), 0, 0x0a000000); }, kBoot,
+     "ERROR: not enough free memory for the Image at 0xa000000\n"},
     {"TreeInPeripherals", [] { return kernel(); }, "booti 8f800000 - 12345678",
      "ERROR: Did not find a cmdline Flattened Device Tree\nCould not find a valid device tree\n"},
     {"TreeWithEndlessReservations", [] { return kernel(); },
@@ -921,9 +941,6 @@ TEST_F(Boot, ResetsWhenTheKernelCannotBeLoaded) {
     const char *message;
   } cases[] = {
       {legacy_kernel(packed.substr(0, packed.size() / 2), 1), "gzip compressed: uncompress error -1\n"},
-      {legacy_kernel(kernel(), 0, 0xbf800000), "uncompressed: uncompress error -28\n"},  // the running loader
-      {legacy_kernel(kernel(), 0, 0x50000000), "uncompressed: uncompress error -28\n"},  // no memory there
-      {legacy_kernel(kernel(), 0, 0x0a000000), "uncompressed: uncompress error -28\n"},  // only registers
       {fit_image("kernel", kKernel, "runs only at its load address"),
        "ERROR: new format image overwritten - must RESET the board to recover\n"},
   };
