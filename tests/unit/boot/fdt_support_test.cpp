@@ -132,6 +132,32 @@ TEST_F(FdtSupport, PreparesTheTreeOfTheOperatingSystem) {
   EXPECT_EQ(image_setup_libfdt(&images, nullptr, 0, &lmb), 0) << "a boot without a tree";
 }
 
+// Half of Linux's trees with a node for OP-TEE don't reserve its memory. Others do, also under other names, or only a
+// part.
+TEST_F(FdtSupport, ReservesTheMemoryOfOpteeInTreesThatKnowIt) {
+  load_control_tree(R"(#address-cells = <2>; #size-cells = <2>;
+    firmware { optee { compatible = "linaro,optee-tz"; method = "smc"; }; };
+    reserved-memory { #address-cells = <2>; #size-cells = <2>; optee@82000000 { reg = <0 0x82000000 0 0x2000000>; }; };)");
+  const std::string firmware = "#address-cells = <2>; #size-cells = <2>; firmware { optee { }; };";
+  void *tree = load(firmware);
+  ASSERT_EQ(optee_copy_fdt_nodes(tree), 0);
+  EXPECT_EQ(text_at(tree, "/reserved-memory/optee@82000000", "no-map"), "");
+  EXPECT_EQ(text_at(tree, "/firmware/optee", "method"), "(none)");
+  struct {
+    const char *reserved, *node;
+    std::string rest;
+  } cases[] = {
+      {"0x80000000 0 0x4000000", "/reserved-memory/optee@82000000", "(none)"},
+      {"0x82000000 0 0x1000000", "/reserved-memory/optee@83000000", {"\0\0\0\0\x83\0\0\0\0\0\0\0\1\0\0\0", 16}},
+      {"0x83000000 0 0x2000000", "/reserved-memory/optee@82000000", {"\0\0\0\0\x82\0\0\0\0\0\0\0\1\0\0\0", 16}}};
+  for (auto &[reserved, node, rest] : cases) {
+    tree = load(firmware + "reserved-memory { #address-cells = <2>; #size-cells = <2>; secure { reg = <0 " + reserved +
+                ">; }; };");
+    ASSERT_EQ(optee_copy_fdt_nodes(tree), 0);
+    EXPECT_EQ(text_at(tree, node, "reg"), rest) << reserved;
+  }
+}
+
 TEST_F(FdtSupport, DescribesMemoryThatIsTooLargeForOneCell) {
   void *tree = load("#address-cells = <1>; #size-cells = <1>;");
   ASSERT_EQ(fdt_fixup_memory(tree, 0x80000000, 4 * GiB), 0);
