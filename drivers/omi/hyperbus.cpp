@@ -57,6 +57,7 @@ int vexa_hb_xfer(udevice *dev, ulong addr, u16 *value, bool read) {
   }
   // Even after an error: all other code reads the flash through the window.
   omi_regs(omi_dev).set(Omi::mode, kMemoryMapped);
+  memory_barrier();  // the window is another device than the registers, so only this keeps their order
   return error;
 }
 

@@ -60,6 +60,7 @@ int vexa_ospi_tx(udevice *omi_dev, const spi_mem_op *op, omi_mode mode, Padding 
   if (mode == kMemoryMapped) {
     auto *window = reinterpret_cast<const u8 *>(plat<vexa_omi_plat>(omi_dev)->mm_base + op->addr.val);
     u8 *target = static_cast<u8 *>(op->data.buf.in);
+    memory_barrier();  // the window is another device than the registers, so only this keeps their order
     in_chunks(window, op->data.nbytes, kOmiServiceInterval, [&](const u8 *piece, uint size) {
       memcpy(target, piece, size);  // only uses aligned accesses, as wide as possible
       target += size;

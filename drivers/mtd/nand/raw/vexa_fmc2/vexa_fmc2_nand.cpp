@@ -129,10 +129,12 @@ void vexa_fmc2_nfc_cmd_ctrl(mtd_info *mtd, int dat, uint ctrl) {
   Mmio{(ctrl & NAND_CLE ? nfc->cmd_base : nfc->addr_base)[nfc->cs_sel]}.write(Reg8{0}, u8(dat));
 }
 
-// The controller splits each access to a word into as many cycles as the chip's bus needs.
+// The controller splits each access to a word into as many cycles as the chip's bus needs. Barriers are only needed
+// before and after the data, because of the ECC engine's registers.
 void vexa_fmc2_nfc_read_buf(mtd_info *mtd, u8 *buf, int len) {
   const nand_chip *chip = mtd_to_nand(mtd);
   auto *words = static_cast<const volatile u32 *>(chip->IO_ADDR_R);
+  memory_barrier();
   if (ulong(buf) % sizeof(u32) == 0) {
     // All data from this flash is read here, so the loop is unrolled.
     u32 burst[16];
@@ -155,6 +157,7 @@ void vexa_fmc2_nfc_read_buf(mtd_info *mtd, u8 *buf, int len) {
 void vexa_fmc2_nfc_write_buf(mtd_info *mtd, const u8 *buf, int len) {
   const nand_chip *chip = mtd_to_nand(mtd);
   auto *words = static_cast<volatile u32 *>(chip->IO_ADDR_W);
+  memory_barrier();
   if (ulong(buf) % sizeof(u32) == 0)
     for (; len >= int(sizeof(u32)); len -= sizeof(u32), buf += sizeof(u32))
       *words = *reinterpret_cast<const u32 *>(buf);
