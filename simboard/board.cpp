@@ -104,7 +104,7 @@ Board::Board(BoardOptions options)
   for (char bank : std::string_view("ABCDEFGHIJKZ")) {
     uint64_t base = bank == 'Z' ? 0x46200000 : 0x44240000 + (bank - 'A') * 0x10000;
     gpio_banks_[bank] =
-        std::make_unique<Gpio>(std::string("gpio") + char(std::tolower(bank)), base, bank == 'Z' ? 10 : 16);
+        std::make_unique<Gpio>(std::string("gpio") + char(std::tolower(bank)), base, clock, bank == 'Z' ? 10 : 16);
     attach(*gpio_banks_[bank]);
   }
   // The lines of the two push-buttons have pull-up resistors. A pressed button pulls its line low.

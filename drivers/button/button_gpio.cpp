@@ -1,4 +1,5 @@
 // Push-buttons on GPIO lines. The node that contains them is a device of this driver as well, but without a label.
+#include "common/time/timing.h"
 #include "devicetree/ofnode.h"
 #include "drivers/button/button.h"
 #include "drivers/core/device_read.h"
@@ -7,6 +8,8 @@
 
 namespace tarn {
 namespace {
+
+constexpr ulong kSettlingTimeUs = 10'000;  // 50 kOhm and 100 nF, the usual capacitor of a button
 
 struct button_gpio_priv {
   gpio_desc gpio;
@@ -30,6 +33,8 @@ int button_gpio_probe(udevice *dev) {
   if (!uclass_plat<button_uc_plat>(dev)->label) return 0;
   auto data = priv<button_gpio_priv>(dev);
   if (int error = gpio_request_by_name(dev, "gpios", 0, &data->gpio, GDF_IN)) return error;
+  // If only the chip's own weak resistor pulls the line, a released button looks pressed at first.
+  (void)wait_until([&] { return !dm_gpio_get_value(&data->gpio); }, kSettlingTimeUs);
   u32 code;
   int error = dev_read_u32(dev, "linux,code", &code);
   if (error) dm_gpio_free(dev, &data->gpio);

@@ -25,6 +25,8 @@ enum Register : uint32_t {
 };
 
 constexpr unsigned kLoader = 1;
+// The bank's pull-ups are weak: some 50 kOhm, which have to charge the 100 nF that many boards give a button.
+constexpr Nanoseconds kRiseTime = 6 * kMillisecond;
 
 }  // namespace
 
@@ -64,7 +66,7 @@ uint32_t Gpio::levels() const {
   uint32_t levels = 0;
   for (unsigned line = 0; line < GpioState::kLines; line++) {
     uint32_t bit = 1u << line, pull = state.pull >> 2 * line & 3;
-    bool high = pull == 1;
+    bool high = pull == 1 && clock_.now() >= state.raised_at[line];
     if (state.resistor & bit) high = state.resistor_level & bit;
     if (mode(line) == Mode::kOutput && !(state.open_drain & state.output & bit)) high = state.output & bit;
     if (state.driven & bit) high = state.driven_level & bit;
@@ -77,6 +79,10 @@ template <class Change>
 void Gpio::change(Change change) {
   uint32_t before = levels();
   change();
+  for (unsigned line = 0; line < GpioState::kLines; line++) {
+    if (before >> line & 1) state.raised_at[line] = 0;  // the capacitor is charged
+    else if (clock_.now() >= state.raised_at[line]) state.raised_at[line] = clock_.now() + kRiseTime;
+  }
   uint32_t after = levels();
   for (unsigned line = 0; changed && line < GpioState::kLines; line++)
     if ((before ^ after) >> line & 1) changed(line, after >> line & 1);

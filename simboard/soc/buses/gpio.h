@@ -7,6 +7,7 @@
 #include <functional>
 #include <optional>
 
+#include "simboard/clock.h"
 #include "simboard/peripheral.h"
 
 namespace tarn::simboard {
@@ -19,12 +20,13 @@ struct GpioState {
   std::array<uint32_t, kLines> compartment{}, semaphore{};
   // From outside: lines that are driven, and lines with a pull resistor on the board; each with their levels.
   uint32_t driven = 0, driven_level = 0, resistor = 0, resistor_level = 0;
+  std::array<Nanoseconds, kLines> raised_at{};  // if nothing but the bank's own pull-up raises the line
 };
 
 class Gpio : public StatefulPeripheral<GpioState> {
  public:
-  Gpio(std::string name, uint64_t base, unsigned lines = GpioState::kLines)
-      : StatefulPeripheral(std::move(name), base, 0x400), lines_((1u << lines) - 1) {}
+  Gpio(std::string name, uint64_t base, const Clock &clock, unsigned lines = GpioState::kLines)
+      : StatefulPeripheral(std::move(name), base, 0x400), clock_(clock), lines_((1u << lines) - 1) {}
 
   uint32_t read(uint32_t offset, unsigned width) override;
   void write(uint32_t offset, unsigned width, uint32_t value) override;
@@ -68,6 +70,7 @@ class Gpio : public StatefulPeripheral<GpioState> {
   template <class Change>
   void change(Change change);
 
+  const Clock &clock_;
   const uint32_t lines_;
 };
 

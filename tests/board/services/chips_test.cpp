@@ -111,6 +111,15 @@ TEST(LedsAndButtonsTest, UseTheirGpioLines) {
   EXPECT_EQ(session.run_command("if button User-1; then echo pressed; fi"), "on\npressed\n");
 }
 
+// Nothing but the chip's own weak pull-ups (flag 0x10) holds these lines. They rise slowly.
+TEST(LedsAndButtonsTest, ButtonsNeedNoResistors) {
+  const std::string bank = "&{/soc@0/pinctrl@44240000/gpio@44270000}";
+  Session session({.tree = board_tree_with("gpio-keys { button-user-1 { gpios = <" + bank +
+                                           " 3 0x11>; }; button-user-2 { gpios = <" + bank + " 4 0x11>; }; };")});
+  session.boot_to_prompt();  // not to the download mode
+  EXPECT_EQ(session.run_command("button User-1"), "off\n");
+}
+
 TEST(LedsAndButtonsTest, AButtonHeldAtStartUpStartsDownloadMode) {
   Session session({}, [](Board &board) { board.gpio('D').drive(2, false); });
   session.expect("VEXAProgrammer key pressed, entering download mode...");
