@@ -1,5 +1,6 @@
 // A supply with two voltages, selected by a GPIO line.
 #include "common/console/log.h"
+#include "common/time/timing.h"
 #include "drivers/core/device.h"
 #include "drivers/core/device_read.h"
 #include "drivers/power/regulator/regulator.h"
@@ -31,11 +32,18 @@ int read_states(udevice *dev, gpio_regulator_plat *own) {
   return 0;
 }
 
-// Keeps the line's present level, because chips may already be running at the voltage that it selects.
+// Keeps the line's present level, because chips may already be running at the voltage that it selects. After a reset,
+// the line is off: "gpios-states" tells the right level. Without it, a resistor does, which only an input can read.
 void request_keeping_level(udevice *dev, gpio_desc *line) {
   if (gpio_request_by_name(dev, "gpios", 0, line, 0)) return;
-  bool high = dm_gpio_get_value(line) > 0;
-  dm_gpio_set_dir_flags(line, GDF_OUT | (high ? ulong{GDF_OUT_ACTIVE} : 0));
+  u32 active = dm_gpio_get_value(line) > 0;
+  bool off = gpio_get_raw_function(line->dev, int(line->offset), nullptr) == GPIOF_UNUSED;
+  if (off && dev_read_u32(dev, "gpios-states", &active)) {
+    dm_gpio_set_dir_flags(line, GDF_IN);
+    udelay(1);
+    active = dm_gpio_get_value(line) > 0;
+  }
+  dm_gpio_set_dir_flags(line, GDF_OUT | (active ? ulong{GDF_OUT_ACTIVE} : 0));
 }
 
 int gpio_regulator_of_to_plat(udevice *dev) {
@@ -45,7 +53,8 @@ int gpio_regulator_of_to_plat(udevice *dev) {
   auto *own = plat<gpio_regulator_plat>(dev);
   request_keeping_level(dev, &own->gpio);
   if (int err = read_states(dev, own)) return err;
-  return regulator_common_of_to_plat(dev, &own->common, "enable-gpios");
+  const char *enable = dev_read_prop(dev, "enable-gpio") ? "enable-gpio" : "enable-gpios";
+  return regulator_common_of_to_plat(dev, &own->common, enable);
 }
 
 int gpio_regulator_get_value(udevice *dev) {

@@ -19,7 +19,9 @@ int regulator_common_of_to_plat(udevice *dev, regulator_common_plat *plat, const
   ulong flags = GDF_OUT;
   if (!dev_read_bool(dev, "enable-active-high")) flags |= GDF_ACTIVE_LOW;
   if (dev_read_bool(dev, "regulator-boot-on") || dev_read_bool(dev, "regulator-always-on")) flags |= GDF_OUT_ACTIVE;
-  int err = gpio_request_by_name(dev, enable_gpio_name, 0, &plat->gpio, flags);
+  int err = gpio_request_by_name(dev, enable_gpio_name, 0, &plat->gpio, 0);
+  // Like Linux, ignore a polarity in the reference to the line.
+  if (!err) err = dm_gpio_clrset_flags(&plat->gpio, GDF_ACTIVE_LOW, flags);
   if (err && err != -ENOENT) return err;
   plat->startup_delay_us = dev_read_u32_default(dev, "startup-delay-us", 0);
   plat->off_on_delay_us = dev_read_u32_default(dev, "off-on-delay-us", 0);

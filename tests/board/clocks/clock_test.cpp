@@ -97,23 +97,34 @@ TEST(Resets, LinesMayBelongToTheSecureFirmware) {
   EXPECT_FALSE(held);
 }
 
-// An earlier boot stage has switched "core" on and "io" to 1.8 V. Showing their status must not change that.
+// An earlier boot stage has switched "core" on and "io" to 1.8 V. A resistor has chosen 3.3 V for "slot", and the
+// device tree for "card". Showing their status must not change that.
 TEST(Supplies, AreNotChangedByShowingTheirStatus) {
   constexpr uint32_t kBankB = 0x44250000, kMode = 0x00, kOutput = 0x14;
   Session session({.tree = board_tree_with(R"(
                      io { compatible = "regulator-gpio"; regulator-name = "io"; states = <1800000 1 3300000 0>;
                           gpios = <&{/soc@0/pinctrl@44240000/gpio@44250000} 4 0>;
-                          regulator-min-microvolt = <1800000>; regulator-max-microvolt = <3300000>; };
+                          regulator-min-microvolt = <1800000>; regulator-max-microvolt = <3300000>;
+                          enable-gpio = <&{/soc@0/pinctrl@44240000/gpio@44250000} 8 0>; enable-active-high;
+                          regulator-boot-on; };
+                     slot { compatible = "regulator-gpio"; regulator-name = "slot"; states = <1800000 0 3300000 1>;
+                            gpios = <&{/soc@0/pinctrl@44240000/gpio@44250000} 7 0>; };
+                     card { compatible = "regulator-gpio"; regulator-name = "card"; states = <1800000 0 3300000 1>;
+                            gpios = <&{/soc@0/pinctrl@44240000/gpio@44250000} 9 0>; gpios-states = <1>; };
                      core { compatible = "regulator-fixed"; regulator-name = "core"; regulator-always-on;
                             gpio = <&{/soc@0/pinctrl@44240000/gpio@44250000} 5 0>; enable-active-high; };
                      shared { compatible = "regulator-fixed"; regulator-name = "shared";
-                              gpio = <&{/soc@0/pinctrl@44240000/gpio@44250000} 6 0>; enable-active-high; };)"),
+                              gpio = <&{/soc@0/pinctrl@44240000/gpio@44250000} 6 1>; enable-active-high; };)"),
                    .presets = {{kBankB + kOutput, 0x30}, {kBankB + kMode, 0xfffff5ff}}});
+  session.board().gpio('B').add_resistor(7, true);
   session.boot_to_prompt();
   std::string status = session.run_ok("regulator status");
   EXPECT_TRUE(contains(status, "io                   enabled       1800000")) << status;
   EXPECT_TRUE(session.board().gpio('B').level(4));
   EXPECT_TRUE(session.board().gpio('B').level(5));
+  EXPECT_TRUE(session.board().gpio('B').level(7));
+  EXPECT_TRUE(session.board().gpio('B').level(8));
+  EXPECT_TRUE(session.board().gpio('B').level(9));
   session.run_ok("regulator dev io; regulator value 3300000");
   EXPECT_FALSE(session.board().gpio('B').level(4));
 
