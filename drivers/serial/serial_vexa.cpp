@@ -55,8 +55,11 @@ struct vexax7_serial_plat {
   u32 running_bits() const { return enable_bit() | Cr1::transmit | Cr1::receive; }
 };
 
-// 64 characters at 115200 baud, the most that the earlier boot stage can have left in the port.
-constexpr ulong kDrainTimeoutUs = 64 * 87;
+// Waits until the line has sent everything. Switching the port off or resetting it discards the rest.
+void drain(const vexax7_serial_plat *uart) {
+  constexpr ulong kTimeoutUs = 64 * 1042;  // 64 characters at 9600 baud, the most that can be left in the port
+  (void)wait_until([&] { return bool(uart->status() & Isr::transmission_complete); }, kTimeoutUs);
+}
 
 int vexa_serial_setbrg(udevice *dev, int baudrate) {
   const auto *uart = plat<vexax7_serial_plat>(dev);
@@ -67,6 +70,7 @@ int vexa_serial_setbrg(udevice *dev, int baudrate) {
   u32 oversampling = divisor < 16 ? 8 : 16;
 
   // The divisor may only change while the port is disabled.
+  drain(uart);
   uart->base.clear_bits(reg.cr1, uart->enable_bit());
   if (oversampling == 8) uart->base.set_bits(reg.cr1, Cr1::oversampling8);
   else uart->base.clear_bits(reg.cr1, Cr1::oversampling8);
@@ -111,6 +115,7 @@ int vexa_serial_setconfig(udevice *dev, uint config) {
   if (serial_get_parity(config) == SERIAL_PAR_ODD) frame = Cr1::nine_bits | Cr1::parity | Cr1::odd_parity;
   if (serial_get_parity(config) == SERIAL_PAR_EVEN) frame = Cr1::nine_bits | Cr1::parity;
 
+  drain(uart);
   Reg32 cr1 = uart->layout().cr1;
   uart->base.clear_bits(cr1, uart->running_bits());
   uart->base.clear_bits(cr1, Cr1::seven_bits | Cr1::nine_bits | Cr1::parity | Cr1::odd_parity);
@@ -141,8 +146,7 @@ int vexa_serial_probe(udevice *dev) {
     dev_err(dev, "failed to enable clock\n");
     return ret;
   }
-  // Wait until the line has sent the earlier boot stage's output before resetting the port.
-  (void)wait_until([&] { return bool(uart->status() & Isr::transmission_complete); }, kDrainTimeoutUs);
+  drain(uart);  // what the earlier boot stage, or the loader before relocation, has written
   pulse_reset(dev);
 
   long rate = long(clk_get_rate(&clock));
@@ -155,7 +159,7 @@ int vexa_serial_probe(udevice *dev) {
   Reg32 cr1 = uart->layout().cr1;
   uart->base.clear_bits(cr1, uart->running_bits());
   if (uart->uart_info->has_fifo) uart->base.set_bits(cr1, Cr1::fifo);
-  uart->base.set_bits(cr1, uart->running_bits());
+  uart->base.set_bits(cr1, Cr1::transmit | Cr1::receive);  // setting the baud rate switches the port on
   return 0;
 }
 

@@ -1,6 +1,7 @@
 // See usart.h.
 #include "simboard/soc/buses/usart.h"
 
+#include <algorithm>
 #include <bit>
 #include <utility>
 
@@ -23,7 +24,7 @@ enum Register : uint32_t {
 };
 
 constexpr uint32_t kEnable = 1 << 0, kReceiverEnable = 1 << 2, kTransmitterEnable = 1 << 3, kOversampling8 = 1 << 15;
-constexpr uint32_t kNineBits = 1 << 12, kParity = 1 << 10, kOddParity = 1 << 9;
+constexpr uint32_t kNineBits = 1 << 12, kParityBit = 1 << 10, kOddParity = 1 << 9;
 constexpr uint32_t kFifoEnable = 1u << 29;
 // Word length, parity, oversampling and the FIFO can only be chosen while the port is off.
 constexpr uint32_t kFixedWhileEnabled = 1u << 9 | 1u << 10 | 1u << 12 | 1u << 15 | 1u << 28 | kFifoEnable;
@@ -43,11 +44,16 @@ uint32_t Usart::baud_rate() const {
 }
 
 bool Usart::has_even_parity() const {
-  return (state.cr1 & (kNineBits | kParity | kOddParity)) == (kNineBits | kParity);
+  return (state.cr1 & (kNineBits | kParityBit | kOddParity)) == (kNineBits | kParityBit);
+}
+
+void Usart::stop_sending() {
+  if (is_sending()) violation("the transmitter is switched off or reset before it has sent everything");
 }
 
 uint32_t Usart::status() {
-  uint32_t value = state.errors | kTransmissionComplete | kTransmitEmpty;
+  uint32_t value = state.errors | kTransmitEmpty;
+  if (!is_sending()) value |= kTransmissionComplete;
   if (state.cr1 & kFifoEnable) value |= kTransmitFifoEmpty;
   if (!(state.cr1 & kEnable)) return value;
   if (state.cr1 & kTransmitterEnable) value |= kTransmitterReady;
@@ -101,7 +107,7 @@ uint32_t Usart::read(uint32_t offset, unsigned) {
         clock_.end_of_wait();
       }
       // The parity bit, if there is one, comes with the byte.
-      if (!(state.cr1 & kNineBits) || !(state.cr1 & kParity)) return state.last_received;
+      if (!(state.cr1 & kNineBits) || !(state.cr1 & kParityBit)) return state.last_received;
       {
         unsigned parity = (unsigned(std::popcount(state.last_received)) ^ (state.cr1 & kOddParity ? 1 : 0)) & 1;
         return state.last_received | parity << 8;
@@ -116,6 +122,7 @@ void Usart::write(uint32_t offset, unsigned, uint32_t value) {
   switch (offset) {
     case kCr1:
       if (was_enabled) value = (value & ~kFixedWhileEnabled) | (state.cr1 & kFixedWhileEnabled);
+      if (state.cr1 & ~value & (kEnable | kTransmitterEnable)) stop_sending();
       state.cr1 = value;
       if (!(value & kEnable)) state.errors = 0;
       break;
@@ -132,6 +139,12 @@ void Usart::write(uint32_t offset, unsigned, uint32_t value) {
       if (!was_enabled || !(state.cr1 & kTransmitterEnable)) break;
       state.waiting = false;
       clock_.end_of_wait();
+      if (uint32_t baud = baud_rate()) {
+        // The peer gets the character at once, but the line is busy: with this one and those in the FIFO before it.
+        constexpr Nanoseconds kInFifo = 16, kBits = 10;
+        Nanoseconds character = kBits * kSecond / baud, now = clock_.now();
+        state.sent_at = std::min(std::max(state.sent_at, now), now + kInFifo * character) + character;
+      }
       if (peer_) peer_->put_byte(uint8_t(value));
       break;
     case kPrescaler:

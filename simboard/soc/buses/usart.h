@@ -36,6 +36,7 @@ struct UsartState {
   // pause.
   Nanoseconds last_look = 0;
   unsigned interruptions = 0, long_pauses = 0;
+  Nanoseconds sent_at = 0;  // when the line will have sent what was written
 };
 
 class Usart : public StatefulPeripheral<UsartState> {
@@ -47,6 +48,7 @@ class Usart : public StatefulPeripheral<UsartState> {
   void write(uint32_t offset, unsigned width, uint32_t value) override;
   const char *at_work() const override { return state.cr1 & 1 ? "the port is on" : nullptr; }
   void reset(Reset) override { state = {}; }
+  void reset_line() override { stop_sending(); }
 
   void connect(SerialPeer *peer) { peer_ = peer; }
 
@@ -65,6 +67,8 @@ class Usart : public StatefulPeripheral<UsartState> {
   void damage_next_byte(LineError error) { state.error_on_next_byte |= error; }
 
  private:
+  bool is_sending() const { return clock_.now() < state.sent_at; }
+  void stop_sending();
   uint32_t status();
   void note_look();
 

@@ -93,10 +93,15 @@ TEST_P(EnvironmentOnFlash, TheSavedBootDelayAndBaudRateAreUsed) {
   session.cycle_power();
   session.expect("## Baudrate 0 bps not supported");
   session.expect("autoboot:  3 ");
-  if (GetParam().context != kFromHyperFlash) return;  // only HyperFlash is read before there is a console
   session.type(" ");
   session.expect(Session::kPrompt);
   session.run_ok("setenv baudrate 115200");
+  // A slow port still sends the first messages when it is about to be reset, and a fast one when it becomes slow.
+  session.run_ok("setenv .callbacks baudrate:; setenv baudrate 9600; setenv .callbacks; saveenv");
+  session.cycle_power();
+  session.boot_to_prompt();
+  EXPECT_NEAR(session.board().console().baud_rate(), 9600, 100);
+  if (GetParam().context != kFromHyperFlash) return;  // only HyperFlash is read before there is a console
   session.run_ok("setenv .callbacks baudrate:; setenv baudrate 230400; setenv .callbacks; saveenv");
   session.cycle_power();
   session.boot_to_prompt();
