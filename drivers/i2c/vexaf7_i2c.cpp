@@ -32,8 +32,8 @@ struct Controller {
       scll{timingr, 7, 0};
 
   // The flags that `icr` clears have the same positions there.
-  static constexpr Bit txis{isr, 1}, rxne{isr, 2}, nackf{isr, 4}, stopf{isr, 5}, tc{isr, 6}, tcr{isr, 7}, berr{isr, 8},
-      arlo{isr, 9}, busy{isr, 15};
+  static constexpr Bit txe{isr, 0}, txis{isr, 1}, rxne{isr, 2}, nackf{isr, 4}, stopf{isr, 5}, tc{isr, 6}, tcr{isr, 7},
+      berr{isr, 8}, arlo{isr, 9}, busy{isr, 15};
   static constexpr u32 failures = nackf | berr | arlo;
 };
 
@@ -69,6 +69,8 @@ class Transfer {
   int run(std::span<i2c_msg> messages) {
     if (regs_.get(Controller::busy)) return -EBUSY;
     int result = transfer(messages);
+    // Discards a byte that was written but not sent. Otherwise, the next transfer would begin with it.
+    if (result) regs_.write(Controller::isr, Controller::txe);
     if (result == -ETIMEDOUT) restart();
     return result;
   }

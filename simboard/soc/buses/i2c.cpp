@@ -78,8 +78,14 @@ void I2c::addressed() {
 void I2c::next_byte() {
   if (state.cr2 & kStop) return stop();
   if (state.bytes_left) {
-    if (state.cr2 & kRead) begin(Phase::kReceiving, 9);
-    else state.phase = Phase::kWantsData;
+    if (state.cr2 & kRead) {
+      begin(Phase::kReceiving, 9);
+    } else if (state.waiting >= 0) {
+      state.sending = uint8_t(std::exchange(state.waiting, -1));
+      begin(Phase::kSending, 9);
+    } else {
+      state.phase = Phase::kWantsData;
+    }
   } else if (state.cr2 & kReload) {
     state.phase = Phase::kWantsReload;
   } else if (state.cr2 & kAutoEnd) {
@@ -135,7 +141,7 @@ uint32_t I2c::read(uint32_t offset, unsigned) {
     case kTimeoutr: return state.timeoutr;
     case kIsr: {
       uint32_t value = state.flags;
-      bool wants_data = state.phase == Phase::kWantsData;
+      bool wants_data = state.phase == Phase::kWantsData || takes_next();
       if (wants_data) value |= kTransmitWanted;
       if (wants_data || state.phase == Phase::kIdle) value |= kTransmitEmpty;
       if (state.phase == Phase::kHasData) value |= kReceived;
@@ -179,6 +185,7 @@ void I2c::write(uint32_t offset, unsigned, uint32_t value) {
       }
       state.cr1 = value;
       if (enabled()) break;
+      state.waiting = -1;
       state.phase = Phase::kIdle;
       state.selected = -1;
       state.flags = 0;
@@ -192,8 +199,12 @@ void I2c::write(uint32_t offset, unsigned, uint32_t value) {
       else state.timingr = value;
       break;
     case kTimeoutr: state.timeoutr = value; break;
+    case kIsr:
+      if (value & kTransmitEmpty) state.waiting = -1;
+      break;
     case kIcr: state.flags &= ~(value & kClearable); break;
     case kTxdr:
+      if (takes_next()) state.waiting = uint8_t(value);
       if (state.phase != Phase::kWantsData) break;
       state.sending = uint8_t(value);
       begin(Phase::kSending, 9);

@@ -33,6 +33,7 @@ struct I2cState {
   uint32_t disturbance = 0;
   Nanoseconds stretch = 0;
   bool line_stuck = false;
+  int waiting = -1;  // byte in the transmit register, while another one is being sent
 };
 
 class I2c : public StatefulPeripheral<I2cState> {
@@ -66,6 +67,9 @@ class I2c : public StatefulPeripheral<I2cState> {
 
  private:
   bool enabled() const { return state.cr1 & 1; }
+  bool takes_next() const {
+    return state.phase == I2cState::Phase::kSending && state.waiting < 0 && state.bytes_left > 1;
+  }
   Nanoseconds bit_time() const;
   void advance();
   void begin(I2cState::Phase phase, int bits);

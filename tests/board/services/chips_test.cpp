@@ -1,4 +1,5 @@
 // Small chips and blocks of the board: EEPROMs on I2C, random numbers, the real-time clock, LEDs and buttons.
+#include "simboard/media/chips/i2c_eeprom.h"
 #include "tests/board/session.h"
 
 namespace tarn {
@@ -6,6 +7,7 @@ namespace tarn {
 namespace {
 
 using simboard::I2c;
+using simboard::I2cEeprom;
 using simboard::kMillisecond;
 
 TEST(I2cBusTest, EepromsKeepWhatIsWritten) {
@@ -42,6 +44,18 @@ TEST(I2cBusTest, BusErrorsAreReported) {
   bus.hold_data_line(false);
   session.run_command("sleep 3");
   EXPECT_EQ(session.run_command("i2c md 57 0 1"), "0000: ff    .\n");
+}
+
+// The controller already has the next byte when a chip refuses one.
+TEST(I2cBusTest, ARefusedByteLeavesNothingForTheNextChip) {
+  Session session = Session::booted();
+  Board &board = session.board();
+  board.i2c(1).connect(std::make_unique<I2cEeprom>(0x51, I2cEeprom::kSmall, board.clock)).write_protected = true;
+  session.run_ok("i2c dev 0");
+  EXPECT_EQ(session.run_command("i2c write 90000000 51 0 4 -s"), "Error writing the chip: -5\n");
+  session.run_ok("i2c mw 57 0 55");
+  session.run_ok("sleep 0.01");
+  EXPECT_EQ(session.run_ok("i2c md 57 0 2"), "0000: 55 ff    U.\n");
 }
 
 // A chip that was interrupted while it was read holds the data line until it has got enough clock pulses.
