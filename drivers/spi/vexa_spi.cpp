@@ -300,6 +300,8 @@ int vexa_spi_of_to_plat(udevice *dev) {
     reset_free(&own->rst_ctl);
     return -ENOENT;
   }
+  // Only a chip's "spi-cs-high" tells its polarity. Device trees may also mark the lines as active-low here, or not.
+  for (gpio_desc &line : own->cs_gpios) line.flags &= ~ulong{GDF_ACTIVE_LOW};
   free_clock.dismiss();
   return 0;
 }

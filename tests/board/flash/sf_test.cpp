@@ -121,8 +121,11 @@ TEST_F(SerialFlash, AFaultyChipIsReported) {
 }
 
 // In this test, the SPI controller transfers at most 1023 bytes at a time. Its clock can't be divided to every speed.
+// Like most device trees, this one marks the chip select as active-low.
 TEST(SpiController, SplitsLongTransfersAndChecksTheSpeed) {
-  Session session = Session::booted({.spi_nor = true});
+  constexpr char kActiveLow[] =
+      "soc@0 { bus@42080000 { spi@40230000 { cs-gpios = <&{/soc@0/pinctrl@44240000/gpio@442c0000} 4 1>; }; }; };";
+  Session session = Session::booted({.tree = board_tree_with(kActiveLow), .spi_nor = true});
   const Bytes content = random_bytes(kSize);
   auto chip = std::make_shared<SpiNor>(Image(kSize, std::byte(0xff)));
   chip->image().write(0, content);
