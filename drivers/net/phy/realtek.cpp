@@ -64,7 +64,7 @@ constexpr LinkStatus kStatus8211x{.reg = 17, .up = 0x0800, .full_duplex = 0x2000
 constexpr int kLinkUp8211x = 0x0400;
 
 int rtl8211x_config(phy_device *phydev) {
-  write_register(phydev, MII_BMCR, BMCR_RESET);
+  phy_reset(phydev);
   write_register(phydev, kInterruptMask, 0);
   read_register(phydev, kInterruptMask);
   genphy_config_aneg(phydev);
@@ -111,7 +111,7 @@ constexpr LinkStatus kStatus8211f{.reg = 26, .up = 0x0004, .full_duplex = 0x0008
 int rtl8211f_config(phy_device *phydev) {
   constexpr int kRgmiiPage = 0xd08, kTransmit = 17, kTransmitDelay = 0x100, kReceive = 21, kReceiveDelay = 0x8;
   constexpr int kLedPage = 0xd04, kLeds = 16, kLedSettings = 0x617f;
-  write_register(phydev, MII_BMCR, BMCR_RESET);
+  phy_reset(phydev);  // waits for its end: until then, the PHY ignores other writes
   {
     Page page{phydev, kRgmiiPage};
     page.change(kTransmit, kTransmitDelay, delays_transmit(phydev) ? kTransmitDelay : 0);

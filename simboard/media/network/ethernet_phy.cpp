@@ -26,7 +26,7 @@ constexpr uint16_t kAbilities = 0x7949, kNegotiated = 1 << 5, kLinkUp = 1 << 2;
 constexpr uint16_t kGigabitFull = 1 << 9, kReceiversFine = 3 << 12;
 
 constexpr Nanoseconds kNegotiationTime = 1500 * kMillisecond, kForcedLinkTime = 100 * kMillisecond;
-constexpr Nanoseconds kResetTime = 100 * kMicrosecond, kClockStartTime = 80 * kMillisecond;
+constexpr Nanoseconds kResetTime = 20 * kMillisecond, kClockStartTime = 80 * kMillisecond;
 
 // Vendor-specific registers: page and number.
 constexpr std::pair<uint16_t, uint16_t> kTransmitDelay{0xd08, 17}, kReceiveDelay{0xd08, 21}, kPhyStatus{0xa43, 26};
