@@ -96,7 +96,7 @@ class Board {
   Bsec bsec;
   Tamp tamp;
   Rifsc rifsc;
-  Rcc rcc{rifsc};
+  Rcc rcc{rifsc, clock};
   Supply supply{rcc, rifsc};
   Syscfg syscfg;
   Rng rng{clock};

@@ -4,6 +4,7 @@
 
 #include "common/console/log.h"
 #include "common/text/format.h"
+#include "common/time/timing.h"
 #include "devicetree/ofnode.h"
 #include "drivers/clk/clk.h"
 #include "drivers/core/device.h"
@@ -168,12 +169,15 @@ int vexa_usb2phy_init(phy *phy) {
     disable_regulators(usb2phy);
     return err;
   }
-  if (int err = reset_deassert(&usb2phy->reset)) {
+  // The PHY takes over its settings during the reset. Afterwards, its own clock needs 75 us to become stable; until
+  // then, the USB controller must not be accessed.
+  if (int err = reset_pulse(&usb2phy->reset, 10)) {
     dev_err(phy->dev, "can't release reset (%d)\n", err);
     clk_disable(&usb2phy->clk);
     disable_regulators(usb2phy);
     return err;
   }
+  udelay(100);
   usb2phy->init = 1;
   return 0;
 }

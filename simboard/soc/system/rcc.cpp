@@ -90,6 +90,7 @@ void Rcc::write(uint32_t offset, unsigned width, uint32_t value) {
   if (offset < kCompartmentsEnd) return;  // only the secure world may change access rules
   if (!may_configure(offset)) return;
   uint32_t before = std::exchange(state.registers[offset / 4], value), risen = value & ~before;
+  if (value != before) state.changed[offset / 4] = clock_.now();
   auto wiring = std::ranges::find(all_wiring(), offset, &Wiring::rcc_register);
   bool stops = wiring != all_wiring().end() && (before & ~value) >> wiring->gate_bit & 1;
   if (stops && clock_stops) clock_stops(*wiring);

@@ -11,6 +11,7 @@ namespace {
 constexpr uint64_t kSelectable[] = {19'200'000, 20'000'000, 24'000'000};
 constexpr unsigned kResetBit = 0, kGateBit = 1, kSourceBit = 15;
 constexpr uint64_t kOscillator = 20'000'000;
+constexpr Nanoseconds kStartTime = 75 * kMicrosecond;
 
 }  // namespace
 
@@ -29,6 +30,7 @@ std::string UsbTransceiver::fault() const {
   unsigned selected = syscfg_.setting(ties_.control) >> ties_.selection_bit & 7;
   if (selected >= std::size(kSelectable) || kSelectable[selected] != clock)
     return "its transceiver is set to another frequency than its clock has";
+  if (rcc_.changed_within(kStartTime, ties_.clock_register)) return "its transceiver's clock isn't stable yet";
   return {};
 }
 
