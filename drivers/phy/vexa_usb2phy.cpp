@@ -42,7 +42,8 @@ struct vexa_usb2phy {
   struct clk clk;
   reset_ctl reset;
   udevice *vdd33, *vdda18, *vbus;  // the last two may be missing
-  uint init;                       // number of users
+  bool is_device;
+  uint init;  // number of users
   const vexor2_usb2phy_hw_data *hw_data;
 };
 
@@ -194,12 +195,16 @@ int vexa_usb2phy_exit(phy *phy) {
   return reset_assert(&usb2phy->reset);
 }
 
-int vexa_usb2phy_phy_power_on(phy *phy) { return regulator_set_enable_if_allowed(priv_of(phy)->vbus, true); }
-int vexa_usb2phy_phy_power_off(phy *phy) { return regulator_set_enable_if_allowed(priv_of(phy)->vbus, false); }
+// A device gets VBUS from its host.
+int switch_vbus(const vexa_usb2phy *phy, bool on) {
+  return phy->is_device ? 0 : regulator_set_enable_if_allowed(phy->vbus, on);
+}
+int vexa_usb2phy_phy_power_on(phy *phy) { return switch_vbus(priv_of(phy), true); }
+int vexa_usb2phy_phy_power_off(phy *phy) { return switch_vbus(priv_of(phy), false); }
 
 int vexa_usb2phy_set_mode(phy *phy, phy_mode mode, int submode) {
   constexpr u32 kBit2 = 1 << 2, kBit4 = 1 << 4, kBit5 = 1 << 5, kBit6 = 1 << 6;
-  const vexa_usb2phy *usb2phy = priv_of(phy);
+  vexa_usb2phy *usb2phy = priv_of(phy);
   vexa_usb2phy_mode role = usb2phy->hw_data->valid_mode;
   u32 mask = kBit2, value = 0;
   if (mode == PHY_MODE_USB_HOST) {
@@ -215,6 +220,7 @@ int vexa_usb2phy_set_mode(phy *phy, phy_mode mode, int submode) {
   } else {
     return -EINVAL;
   }
+  usb2phy->is_device = mode == PHY_MODE_USB_DEVICE;
   int err = regmap_update_bits(usb2phy->regmap, usb2phy->hw_data->cr_offset, mask, value);
   if (err) dev_err(phy->dev, "can't set usb2phycr (%d)\n", err);
   return err;

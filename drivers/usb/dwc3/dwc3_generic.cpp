@@ -46,7 +46,7 @@ int setup_phys_out_of_reset(udevice *dev, dwc3_generic_priv *priv) {
     (void)reset_assert_bulk(&wrapper_data(dev)->resets);  // not fatal: the PHY is then used without a reset
     udelay(1);
   }
-  int error = dwc3_setup_phy(dev, &priv->phys);
+  int error = dwc3_setup_phy(dev, &priv->phys, priv->dwc.dr_mode);
   if (error == -ENOTSUPP) error = 0;
   int held_back = held ? reset_deassert_bulk(&wrapper_data(dev)->resets) : 0;
   return error ? error : held_back;
@@ -96,28 +96,18 @@ void dwc3_generic_remove(udevice *dev, dwc3_generic_priv *priv) {
   dwc3_shutdown_phy(dev, &priv->phys);
 }
 
-int dwc3_setup_phy(udevice *dev, phy_bulk *phys) {
+int dwc3_setup_phy(udevice *dev, phy_bulk *phys, usb_dr_mode role) {
   ScopeExit free_phys{[=] {
     free(phys->phys);
     *phys = {};
   }};
   if (int error = generic_phy_get_bulk(dev, phys)) return error;
   if (int error = generic_phy_init_bulk(phys)) return error;
-  if (int error = generic_phy_power_on_bulk(phys)) {
-    generic_phy_exit_bulk(phys);
-    return error;
-  }
-  usb_dr_mode role = usb_get_dr_mode(dev_ofnode(dev));
-  int error = 0;
-  if (role == USB_DR_MODE_HOST || role == USB_DR_MODE_PERIPHERAL) {
-    error = generic_phy_set_mode_bulk(phys, role == USB_DR_MODE_HOST ? PHY_MODE_USB_HOST : PHY_MODE_USB_DEVICE, role);
-    if (!error) {
-      free_phys.dismiss();
-      return 0;
-    }
-  }
-  generic_phy_power_off_bulk(phys);
-  generic_phy_exit_bulk(phys);
+  // The role comes first, because only a host supplies the bus.
+  int error = generic_phy_set_mode_bulk(phys, role == USB_DR_MODE_HOST ? PHY_MODE_USB_HOST : PHY_MODE_USB_DEVICE, role);
+  if (!error) error = generic_phy_power_on_bulk(phys);
+  if (error) generic_phy_exit_bulk(phys);
+  else free_phys.dismiss();
   return error;
 }
 

@@ -142,7 +142,8 @@ int dwc3_glue_remove(udevice *wrapper) {
 
 usb_dr_mode dwc3_dr_mode(const udevice *dev) {
   usb_dr_mode mode = usb_get_dr_mode(dev_ofnode(dev));
-  return mode ? mode : usb_get_dr_mode(dev_ofnode(dev->parent));
+  if (!mode) mode = usb_get_dr_mode(dev_ofnode(dev->parent));
+  return mode == USB_DR_MODE_OTG ? USB_DR_MODE_PERIPHERAL : mode;  // recent controllers know only the two roles
 }
 
 DRIVER(dwc3_generic_wrapper) = {

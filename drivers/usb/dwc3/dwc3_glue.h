@@ -48,7 +48,7 @@ usb_dr_mode dwc3_dr_mode(const udevice *dev);
 [[nodiscard]] int dwc3_generic_probe(udevice *dev, dwc3_generic_priv *priv);
 void dwc3_generic_remove(udevice *dev, dwc3_generic_priv *priv);
 
-[[nodiscard]] int dwc3_setup_phy(udevice *dev, phy_bulk *phys);
+[[nodiscard]] int dwc3_setup_phy(udevice *dev, phy_bulk *phys, usb_dr_mode role);
 int dwc3_shutdown_phy(udevice *dev, phy_bulk *phys);
 
 }  // namespace tarn

@@ -71,12 +71,13 @@ usb_dr_mode find_role(const udevice *dev) {
 int start(udevice *dev, xhci_dwc3_plat *settings) {
   fdt_addr_t base = dev_read_addr(dev);
   if (base == FDT_ADDR_T_NONE) return -EINVAL;
+  if (find_role(dev) != USB_DR_MODE_HOST) return -ENODEV;
   if (int err = usb_host_wake(dev, &settings->clks, &settings->resets)) return err;
-  if (int err = dwc3_setup_phy(dev, &settings->phys); err && err != -ENOTSUPP) return err;
+  if (int err = dwc3_setup_phy(dev, &settings->phys, USB_DR_MODE_HOST); err && err != -ENOTSUPP) return err;
   Mmio regs{base};
   dwc3_core_set_up(regs);
   set_phy_options(dev, regs);
-  regs.set(Global::port_direction, u32(find_role(dev)));
+  regs.set(Global::port_direction, USB_DR_MODE_HOST);
   return xhci_register(dev, base);
 }
 

@@ -7,6 +7,14 @@ namespace {
 
 using simboard::kMillisecond;
 
+// Like most ports for both roles, this one is marked "otg" in the device tree. Its connector has a supply for the host
+// role.
+constexpr char kBothRoles[] = R"(
+    vbus: vbus { compatible = "regulator-fixed"; regulator-name = "vbus"; enable-active-high;
+                 gpio = <&{/soc@0/pinctrl@44240000/gpio@44250000} 6 0>; };
+    soc@0 { bus@42080000 { usb2-phy2 { connector { vbus-supply = <&vbus>; }; };
+                           usb@48300000 { /delete-property/ dr_mode; usb@48300000 { dr_mode = "otg"; }; }; }; };)";
+
 struct DevicePort : testing::Test {
   DevicePort() {
     simboard::Image image(4 << 20);
@@ -14,13 +22,14 @@ struct DevicePort : testing::Test {
     image.write(0, std::as_bytes(std::span(text)));
     session.board().sd_slot().insert(std::make_shared<simboard::SdCard>(std::move(image)));
   }
-  Session session = Session::booted();
+  Session session = Session::booted({.tree = board_tree_with(kBothRoles)});
   UsbHost host{session};
 };
 
 TEST_F(DevicePort, UmsOffersACardAsADisk) {
   session.type("ums 0 mmc 0\r");
   ASSERT_TRUE(host.enumerate()) << session.transcript();
+  EXPECT_FALSE(session.board().gpio('B').level(6)) << "the computer supplies the bus";
   EXPECT_EQ(host.control(0x80, 6, 0x100, 0, 64).data.size(), 18u);
   EXPECT_EQ(host.control(0x80, 6, 0x7700, 0, 64).result, UsbHost::Result::kStalled);
   using namespace std::string_literals;

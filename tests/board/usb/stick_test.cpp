@@ -20,13 +20,16 @@ const Bytes &host_tree() {
   return tree;
 }
 
-// Like host_tree(), but without the wrapper around the controller: the controller's own node has the clocks and the
-// reset.
-const Bytes &bare_host_tree() {
-  static const Bytes tree = board_tree_with(R"(soc@0 { bus@42080000 { usb@48300000 {
-    compatible = "simple-bus"; dr_mode = "host"; usb@48300000 { dr_mode = "host";
+// A device tree without the wrapper around the controller: the controller's own node has the clocks and the reset.
+Bytes bare_tree(const std::string &role) {
+  return board_tree_with(R"(soc@0 { bus@42080000 { usb@48300000 {
+    compatible = "simple-bus"; usb@48300000 { dr_mode = ")" +
+                         role + R"(";
       clocks = <&{/soc@0/clock-controller@44200000} 321>, <&{/soc@0/clock-controller@44200000} 252>;
       resets = <&{/soc@0/clock-controller@44200000} 77>; }; }; }; };)");
+}
+const Bytes &bare_host_tree() {
+  static const Bytes tree = bare_tree("host");
   return tree;
 }
 
@@ -99,6 +102,11 @@ TEST_F(UsbStick, FilesArriveAtEverySpeed) {
     std::ifstream(image).seekg(0x7000 * 512).read(written.data(), written.size());
     EXPECT_EQ(written, contents.substr(512, written.size()));
   }
+}
+
+TEST_F(UsbStick, APortForBothRolesIsNoHost) {
+  Session session = Session::booted({.tree = bare_tree("otg")});
+  EXPECT_NE(session.run_ok("usb start").find("usb@48300000: Port not available."), std::string::npos);
 }
 
 // The controllers can only read RAM.

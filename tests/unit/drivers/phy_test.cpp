@@ -117,6 +117,18 @@ TEST_F(Phys, UsbPhysAreSetUpForTheirReferenceClock) {
   EXPECT_EQ(reset_line, 1);
 }
 
+TEST_F(Phys, OnlyHostsSupplyTheBus) {
+  start(usb2_tree("connector { vbus-supply = <&supply>; };"));
+  phy port = get("/user");
+  for (phy_mode mode : {PHY_MODE_USB_DEVICE, PHY_MODE_USB_HOST}) {
+    supply_on = false;
+    EXPECT_EQ(generic_phy_set_mode(&port, mode, 0) | generic_phy_power_on(&port), 0);
+    EXPECT_EQ(supply_on, mode == PHY_MODE_USB_HOST);
+    EXPECT_EQ(generic_phy_power_off(&port), 0);
+    EXPECT_FALSE(supply_on);
+  }
+}
+
 TEST_F(Phys, UsbPhysStayOnUntilTheLastUserIsDone) {
   start(usb2_tree("") + R"(neighbour: neighbour { compatible = "zq,vexor25-usb2phy"; zq,syscfg = <&syscfg 0x2400>;
       clocks = <&clock>; resets = <&line 1>; vdd33-supply = <&supply>; #phy-cells = <0>; #clock-cells = <0>; };
