@@ -163,6 +163,9 @@ int dwc3_ep0_std_request(dwc3 *dwc, const devrequest *ctrl) {
     case USB_REQ_SET_FEATURE: return dwc3_ep0_handle_feature(dwc, ctrl, true);
     case USB_REQ_SET_ADDRESS: return set_address(dwc, ctrl);
     case USB_REQ_SET_CONFIGURATION: return set_config(dwc, ctrl);
+    case USB_REQ_SET_INTERFACE:
+      dwc->start_config_issued = false;  // the function enables its endpoints again, which takes new resources
+      return delegate(dwc, ctrl);
     case USB_REQ_SET_SEL: return set_sel(dwc, ctrl);
     case USB_REQ_SET_ISOCH_DELAY: return set_isoch_delay(dwc, ctrl);
     default: return delegate(dwc, ctrl);

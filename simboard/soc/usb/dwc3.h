@@ -39,6 +39,7 @@ struct Dwc3State {
   Registers registers;
   Nanoseconds reset_until = 0;
   std::array<Dwc3Endpoint, 32> endpoints;
+  unsigned resources = 0;       // given to endpoints since the last new configuration
   std::deque<uint32_t> events;  // waiting for space in memory
   uint32_t event_place = 0, event_count = 0;
   bool attached = false;   // the computer has seen it

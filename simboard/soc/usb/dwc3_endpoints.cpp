@@ -34,7 +34,7 @@ void Dwc3::command(unsigned number, uint32_t value) {
     case kConfigure: configure(endpoint, number); break;
     case kSetResource:
       if (endpoint.parameters[2] != 1) violation("an endpoint needs one transfer resource");
-      endpoint.has_resource = true;
+      endpoint.has_resource = state.resources++ < kEndpointCount;
       break;
     case kSetStall: endpoint.stalled = true; break;
     case kClearStall: endpoint.stalled = false; break;
@@ -45,6 +45,7 @@ void Dwc3::command(unsigned number, uint32_t value) {
       break;
     case kEnd: end_transfer(endpoint, number, value); break;
     case kNewConfiguration:
+      state.resources = value >> 16 & 0x7f;
       for (unsigned i = value >> 16 & 0x7f; i < state.endpoints.size(); i++) state.endpoints[i].has_resource = false;
       break;
     default: violation("there is no such endpoint command");

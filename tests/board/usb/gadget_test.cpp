@@ -85,8 +85,10 @@ TEST_F(Gadget, FastbootAcceptsWhatUnusualToolsSend) {
   EXPECT_EQ(host.in(64).text(), "OKAY");
   EXPECT_TRUE(host.out("").done());
   EXPECT_EQ(say("getvar:version"), "OKAY0.4");
-  EXPECT_TRUE(host.control(1, kSetInterface, 0, 0).done());
-  for (int i = 0; i < 3; i++) EXPECT_EQ(say("getvar:version"), "OKAY0.4");
+  for (int i = 0; i < 20; i++) {
+    EXPECT_TRUE(host.control(1, kSetInterface, 0, 0).done());
+    EXPECT_EQ(say("getvar:version"), "OKAY0.4") << i;
+  }
   interrupt();
 }
 
