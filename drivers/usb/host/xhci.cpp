@@ -43,7 +43,7 @@ int create_scratchpad(xhci_ctrl *ctrl) {
   u32 sizes = ctrl->hcor.read(Regs::page_size) & 0xffff;
   if (!sizes) return -EINVAL;
   ctrl->page = size_t{4096} << std::countr_zero(sizes);
-  auto list = dma_zeroed<le64>(count);
+  auto list = dma_zeroed<le64>(count, XhciCapability::kPage);
   if (!list) return -ENOMEM;
   ctrl->scratchpad = list.release();
   for (; ctrl->scratchpads < count; ctrl->scratchpads++) {
@@ -74,7 +74,7 @@ void set_up_events(const xhci_ctrl *ctrl) {
 
 int xhci_mem_init(xhci_ctrl *ctrl) {
   constexpr int kSlots = 257;
-  auto contexts = dma_zeroed<le64>(kSlots);
+  auto contexts = dma_zeroed<le64>(kSlots, XhciCapability::kPage);
   if (!contexts) {
     printf("unable to allocate DCBA\n");
     return -ENOMEM;

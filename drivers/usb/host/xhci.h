@@ -9,6 +9,7 @@
 namespace tarn {
 
 struct XhciCapability {
+  static constexpr size_t kPage = 4096;  // the smallest page: contexts and lists of addresses must not cross its end
   static constexpr Reg32 version{0x00}, structure1{0x04}, structure2{0x08}, parameters{0x10}, doorbells{0x14},
       runtime{0x18};
   static constexpr Field length{version, 7, 0}, interface_version{version, 31, 16};

@@ -28,7 +28,8 @@ int xhci_alloc_virt_device(xhci_ctrl *ctrl, uint slot) {
     return -EEXIST;
   }
   auto device = HeapPtr<xhci_virt_device>::zeroed();
-  auto out = dma_zeroed(ctrl->context_bytes(false), 64), in = dma_zeroed(ctrl->context_bytes(true), 64);
+  auto out = dma_zeroed(ctrl->context_bytes(false), XhciCapability::kPage);
+  auto in = dma_zeroed(ctrl->context_bytes(true), XhciCapability::kPage);
   if (!device || !out || !in || !xhci_ring_create(&device->eps[0], true)) return -ENOMEM;
   device->out_ctx = out.release();
   device->in_ctx = in.release();

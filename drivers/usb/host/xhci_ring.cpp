@@ -45,7 +45,7 @@ int wait_for_completion(xhci_ctrl *ctrl, u64 command, uint *slot) {
 }  // namespace
 
 bool xhci_ring_create(xhci_ring *ring, bool with_link) {
-  HeapPtr<xhci_trb> trbs = dma_zeroed<xhci_trb>(xhci_ring::kBlocks);
+  HeapPtr<xhci_trb> trbs = dma_zeroed<xhci_trb>(xhci_ring::kBlocks, xhci_ring::kBlocks * sizeof(xhci_trb));
   if (!trbs) return false;
   *ring = {trbs.release(), 0, 1};
   if (!with_link) return true;
