@@ -124,16 +124,11 @@ int read_sd_status(mmc *card) {
   return 0;
 }
 
-int try_sd_mode(mmc *card, bus_mode mode, uint width) {
+int set_sd_mode(mmc *card, bus_mode mode, uint width) {
   if (int ret = set_sd_width(card, width)) return ret;
   if (int ret = set_sd_speed(card, mode)) return ret;
   set_bus_mode(card, mode);
-  if (int ret = mmc_set_clock(card, card->tran_speed, false)) return ret;
-  if (!read_sd_status(card)) return 0;
-  // Some cards don't have this status. Then the first block shows whether the mode works.
-  StatusBlock<128> block;
-  if (int ret = mmc_set_blocklen(card, sizeof block)) return ret;
-  return read_data(card, READ_SINGLE_BLOCK, 0, &block, sizeof block);
+  return mmc_set_clock(card, card->tran_speed, false);
 }
 
 // --- MMC ---
@@ -232,12 +227,16 @@ void set_bus_width(mmc *card, uint width) {
 int select_sd_mode(mmc *card) {
   if (int ret = read_sd_capabilities(card)) return ret;
   uint common = card->card_caps & card->host_caps;
-  for (bus_mode mode : {SD_HS, MMC_LEGACY}) {
-    if (!(common & MMC_CAP(mode))) continue;
-    for (uint width : {4, 1}) {
-      if (!(common & width_capability(width))) continue;
-      if (!try_sd_mode(card, mode, width)) return 0;
-      back_to_legacy(card);
+  // A mode that works delivers the SD status. Cards without one are tested with the SCR, which is so short that it
+  // often arrives even over poor wires.
+  for (auto test : {read_sd_status, read_scr}) {
+    for (bus_mode mode : {SD_HS, MMC_LEGACY}) {
+      if (!(common & MMC_CAP(mode))) continue;
+      for (uint width : {4, 1}) {
+        if (!(common & width_capability(width))) continue;
+        if (!set_sd_mode(card, mode, width) && !test(card)) return 0;
+        back_to_legacy(card);
+      }
     }
   }
   log_err(UCLASS_MMC, "unable to select a mode\n");

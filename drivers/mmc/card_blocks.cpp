@@ -57,15 +57,14 @@ bool transfer(mmc *card, lbaint_t start, uint count, char *destination) {
 }
 
 // Ends a write of several blocks. Only the response to this command reports blocks that the card rejected.
-bool stop_writing(mmc *card, bool at_end) {
+bool stop_writing(mmc *card, uint errors) {
   uint status;
   if (send_command(card, STOP_TRANSMISSION, MMC_RSP_R1b, 0, &status)) {
     printf("mmc fail to send stop cmd\n");
     return false;
   }
-  if (at_end) status &= ~kOutOfRange;  // the card may mean the block behind its last one
-  if (status & kStatusErrors) log_err(UCLASS_MMC, "Status Error: 0x%08x\n", status);
-  return !(status & kStatusErrors);
+  if (status & errors) log_err(UCLASS_MMC, "Status Error: 0x%08x\n", status);
+  return !(status & errors);
 }
 
 bool transfer(mmc *card, lbaint_t start, uint count, const char *source) {
@@ -75,8 +74,10 @@ bool transfer(mmc *card, lbaint_t start, uint count, const char *source) {
   mmc_data data = {.src = source, .flags = MMC_DATA_WRITE, .blocks = count, .blocksize = card->write_bl_len};
   bool sent = !mmc_send_cmd(card, &cmd, &data);
   if (!sent) printf("mmc write failed\n");
-  bool stopped = sent && (count == 1 || stop_writing(card, start + count == blocks_on(card)));
-  return !mmc_poll_for_busy(card, kBusyTimeoutMs) && stopped && !(cmd.response[0] & kWriteProtected);
+  uint errors = kStatusErrors;
+  if (count > 1 && start + count == blocks_on(card)) errors &= ~kOutOfRange;  // the card may mean the block behind
+  bool stopped = sent && (count == 1 || stop_writing(card, errors));
+  return !wait_written(card, kBusyTimeoutMs, errors) && stopped && !(cmd.response[0] & kWriteProtected);
 }
 
 // Transfers all blocks, at most `most` with each command: reads them, or writes them if `Byte` is const. Returns

@@ -81,8 +81,6 @@ int wait_written(mmc *card, int timeout_ms, uint errors) {
   }
 }
 
-int mmc_poll_for_busy(mmc *card, int timeout_ms) { return wait_written(card, timeout_ms); }
-
 int mmc_switch(mmc *card, u8 set, u8 index, u8 value) {
   constexpr uint kWriteByte = 0x03000000, kDefaultTimeoutMs = 500;
   uint timeout_ms = card->gen_cmd6_time ? card->gen_cmd6_time * 10u : kDefaultTimeoutMs;

@@ -222,7 +222,6 @@ u64 mmc_capacity(const mmc *card, uint hwpart);  // in bytes; 0 when the card ha
 [[nodiscard]] int mmc_switch(mmc *card, u8 set, u8 index, u8 value);
 [[nodiscard]] int mmc_send_ext_csd(mmc *card, u8 *ext_csd);  // 512 bytes, aligned for transfers
 [[nodiscard]] int mmc_send_status(mmc *card, uint *status);
-[[nodiscard]] int mmc_poll_for_busy(mmc *card, int timeout_ms);
 [[nodiscard]] int mmc_set_blocklen(mmc *card, int len);
 [[nodiscard]] int mmc_go_idle(mmc *card);
 [[nodiscard]] int mmc_set_clock(mmc *card, uint clock, bool disable);

@@ -77,7 +77,7 @@ inline uint card_address(const mmc *card) { return uint(card->rca) << 16; }
 
 // Waits until the card has completed a write or an erase. Returns a negative error after a timeout, or if the card
 // reports one of `errors`.
-[[nodiscard]] int wait_written(mmc *card, int timeout_ms, uint errors = kStatusErrors);
+[[nodiscard]] int wait_written(mmc *card, int timeout_ms, uint errors);
 
 void decode_csd(mmc *card);
 [[nodiscard]] int read_ext_csd(mmc *card);

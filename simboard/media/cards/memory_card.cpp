@@ -163,11 +163,13 @@ MemoryCard::Response MemoryCard::start_transfer(const CardBus &bus, Mode directi
 
 MemoryCard::Response MemoryCard::stop(const CardBus &bus) {
   if (state.mode != Mode::kSending && state.mode != Mode::kReceiving) return refuse();
-  if (state.faults.ends_out_of_range && state.position == area_size(state.area)) state.errors |= kOutOfRange;
+  const bool beyond_end = state.faults.ends_out_of_range && state.position == area_size(state.area);
+  if (beyond_end) state.errors |= kOutOfRange;
   // The card has also read the block behind the last one.
   bool next_is_damaged = state.mode == Mode::kSending && image(state.area).is_damaged(state.position, kCardBlock);
   if (state.faults.sends_bad_blocks && next_is_damaged) state.errors |= kReadFailed;
   CardResponse response = status(bus);
+  if (beyond_end) state.errors |= kOutOfRange;
   if (state.mode == Mode::kReceiving) be_busy(bus, kProgrammingTime);
   state.mode = Mode::kTransfer;
   return response;
@@ -183,9 +185,10 @@ CardFaults MemoryCard::begin(MediumOperation operation) {
   return faults;
 }
 
-bool MemoryCard::arrives_damaged(const CardBus &bus, const CardFaults &faults) {
+bool MemoryCard::arrives_damaged(const CardBus &bus, const CardFaults &faults, size_t length) {
   if (state.faults.damaged_transfers > 0) state.faults.damaged_transfers--;
-  bool too_fast = faults.damages_above && bus.frequency > faults.damages_above;
+  constexpr size_t kShort = 8;
+  bool too_fast = faults.damages_above && bus.frequency > faults.damages_above && length > kShort;
   return too_fast || faults.damaged_transfers || !settings_agree(bus);
 }
 
@@ -200,7 +203,7 @@ CardTransfer MemoryCard::send(const CardBus &bus, std::span<std::byte> data) {
     transfer_ended();
     return {};
   }
-  if (arrives_damaged(bus, faults)) {
+  if (arrives_damaged(bus, faults, length)) {
     transfer_ended();
     std::ranges::fill(data.first(std::min(length, kCardBlock)), std::byte(0x5a));
     return {std::min(length, kCardBlock), true};
@@ -233,7 +236,7 @@ CardTransfer MemoryCard::receive(const CardBus &bus, std::span<const std::byte> 
   uint64_t limit = state.multiple ? area_size(state.area) - state.position : kCardBlock;
   size_t length = std::min<uint64_t>(data.size(), limit);
   const CardFaults faults = begin(kWrites);
-  if (arrives_damaged(bus, faults)) {  // the card discards damaged data
+  if (arrives_damaged(bus, faults, length)) {  // the card discards damaged data
     transfer_ended();
     return {std::min(length, kCardBlock), true};
   }

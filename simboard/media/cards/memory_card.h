@@ -37,11 +37,11 @@ struct CardFaults {
   Nanoseconds delay = 0;         // added to the time that it is busy
   bool reports_errors = false;   // transfers half of the data or changes no setting; the next response has an error
   bool withdrawn = false;        // pulled out in the middle of a transfer; works again after it was inserted again
-  uint32_t damages_above = 0;    // Hz; at higher frequencies, the wires to the slot damage all data (0: never)
+  uint32_t damages_above = 0;    // Hz; at higher frequencies, the slot's wires damage all but short data (0: never)
 
   // Peculiarities of some cards.
   bool lacks_functions = false;    // SD: it neither switches functions nor sends its SD status
-  bool ends_out_of_range = false;  // after the last block, the response to the stop command has an error
+  bool ends_out_of_range = false;  // after the last block, the next two responses have an error
   bool sends_bad_blocks = false;   // sends what it can't correct, and reports this in the next response
   bool refuses_at_once = false;    // reports write protection in the response to the write command itself
 };
@@ -148,7 +148,7 @@ class MemoryCard : public Card {
   Response stop(const CardBus &bus);
   bool address_is_good(uint32_t address, uint64_t *position);
   bool settings_agree(const CardBus &bus) const;
-  bool arrives_damaged(const CardBus &bus, const CardFaults &faults);
+  bool arrives_damaged(const CardBus &bus, const CardFaults &faults, size_t length);
   void transfer_ended() {
     if (!state.multiple) state.mode = Mode::kTransfer;
   }
