@@ -127,6 +127,24 @@ TEST(SpiNandTest, FlippedBits) {
   }
 }
 
+// Often, nobody but the loader reads a kernel. It must be moved while its bits can still be corrected.
+TEST(SpiNandTest, DataWithFlippedBitsIsMoved) {
+  SpiNandSession board{"W25N01GV"};
+  const Bytes data = board.fill_source(board.chip->shape().page);
+  board.session.run_ok("ubi part UBI; ubi create kernel 800; ubi write 90000000 kernel 800");
+  auto holder = [&] {
+    Bytes page(data.size());
+    uint32_t block = 0;
+    while (page != data) board.chip->image().read(board.chip->page_offset(++block, 2), page);
+    return block;
+  };
+  const uint32_t first = holder();
+  board.chip->flip_bits(first, 2, 1);
+  board.session.run_ok("ubi read 98000000 kernel 800");
+  EXPECT_TRUE(board.target_holds(data));
+  EXPECT_NE(holder(), first);
+}
+
 TEST(SpiNandTest, WritingToAWornBlockIsAnError) {
   SpiNandSession board{"W25N01GV"};
   board.fill_source(board.block);

@@ -147,6 +147,10 @@ int register_mtd(spinand_device *spinand) {
   int available = mtd_ooblayout_count_freebytes(mtd);
   if (available < 0) return available;
   mtd->oobavail = u32(available);
+  // With these, UBI moves data before too many of its bits have flipped.
+  mtd->ecc_strength = spinand->base.eccreq.strength;
+  mtd->ecc_step_size = spinand->base.eccreq.step_size;
+  mtd->bitflip_threshold = (3 * mtd->ecc_strength + 3) / 4;
   return add_mtd_device(mtd);
 }
 
