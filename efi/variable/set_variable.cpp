@@ -102,7 +102,8 @@ efi_status_t efi_set_variable_int(const char16_t *name, const efi_guid_t *vendor
   // Errors are ignored, because the variable is set at least until the next reset. Both functions report errors
   // themselves.
   if (type == EFI_AUTH_VAR_PK) (void)efi_init_secure_state();
-  if (attributes & kNv) (void)efi_var_to_file(!ro_check);
+  // Keys for secure boot are never read from the file, so boards set them at each start. That must not write the file.
+  if (attributes & kNv && type < EFI_AUTH_VAR_PK) (void)efi_var_to_file(!ro_check);
   return EFI_SUCCESS;
 }
 

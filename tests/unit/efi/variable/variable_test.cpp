@@ -11,6 +11,7 @@
 #include "common/hash/checksum.h"
 #include "common/heap/owner.h"
 #include "efi/api/capsule.h"
+#include "efi/api/signature.h"
 #include "efi/core/event.h"
 #include "efi/fwu/fake_banks.h"
 #include "efi/runtime/runtime.h"
@@ -208,6 +209,13 @@ TEST_F(StoredVariables, SurviveARestart) {
   EXPECT_EQ(get(u"keep"), "me");
   const ulong written = card.disk.blocks_written;
   for (const char16_t *name : {u"keep", u"too"}) set(name, "me", kLasting);
+  // Boards enrol their keys at each start. The first one needs no valid signature.
+  efi_variable_authentication_2 header{};
+  header.auth_info.hdr.dwLength = sizeof header.auth_info;
+  header.auth_info.cert_type = efi_guid_cert_type_pkcs7;
+  EXPECT_EQ(set(u"db", std::string{reinterpret_cast<char *>(&header), sizeof header} + "key",
+                kLasting | EFI_VARIABLE_TIME_BASED_AUTHENTICATED_WRITE_ACCESS, efi_guid_image_security_database),
+            EFI_SUCCESS);
   EXPECT_EQ(card.disk.blocks_written, written) << "the partition may belong to a hibernated system";
 }
 
