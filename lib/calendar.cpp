@@ -47,7 +47,8 @@ void rtc_to_tm(u64 seconds, rtc_time *time) {
   time->tm_year = int(year);
   time->tm_yday = int(days) + 1;
   uint month = 0;
-  for (; int(days) >= rtc_month_days(month, uint(year)); ++month) days -= u64(rtc_month_days(month, uint(year)));
+  const uint cycle_year = uint(year % 400);  // a whole year may not fit
+  for (; int(days) >= rtc_month_days(month, cycle_year); ++month) days -= u64(rtc_month_days(month, cycle_year));
   time->tm_mon = int(month) + 1;
   time->tm_mday = int(days) + 1;
   time->tm_hour = int(rest / 3600);
