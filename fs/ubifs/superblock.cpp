@@ -11,7 +11,6 @@ namespace {
 
 constexpr int UBIFS_FORMAT_VERSION = 4, UBIFS_RO_COMPAT_VERSION = 0, kOldestFormat = 3;
 constexpr uint kHashes = 2, kCompressors = 3;
-constexpr int kKeySize = 8;
 
 int check_version(const ubifs_info *c, const ubifs_sb_node &sup) {
   int version = int(sup.fmt_version), ro_compat = int(sup.ro_compat_version);

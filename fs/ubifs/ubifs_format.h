@@ -17,7 +17,6 @@ constexpr s64 kLargestFile = s64{1} << 41;
 constexpr int UBIFS_SB_LNUM = 0, UBIFS_MST_LNUM = 1, UBIFS_LOG_LNUM = 3;
 constexpr int UBIFS_MIN_LEB_SZ = 15 * 1024, UBIFS_MIN_LEB_CNT = 17;
 constexpr int UBIFS_MIN_LOG_LEBS = 2, UBIFS_MIN_LPT_LEBS = 2, UBIFS_MIN_ORPH_LEBS = 1, UBIFS_MIN_BUD_LEBS = 3;
-constexpr int UBIFS_MIN_JNL_LEBS = UBIFS_MIN_LOG_LEBS + UBIFS_MIN_BUD_LEBS;
 
 enum : u8 {
   UBIFS_INO_NODE,
