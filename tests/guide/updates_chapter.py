@@ -53,6 +53,16 @@ def with_a_package(reader):
     assert installed() == (True, True)
 
 
+def metadata_names_the_firmware(reader):
+    """Whether the metadata has the GUIDs of partitions 4 and 5, by which the earlier boot stage finds the firmware."""
+    with open(reader.file("card.img"), "rb") as card:
+        card.seek(1024)
+        entries = [card.read(128) for _ in range(5)]
+        card.seek(512 * int.from_bytes(entries[1][32:40], "little"))
+        metadata = card.read(120)
+    return [metadata[72:88], metadata[96:112]] == [entry[16:32] for entry in entries[3:]]
+
+
 def with_a_uefi_capsule(reader):
     def start(bank, *options, **how):
         reader.switch_on("--emmc", "card.img", "--dtb", "board.dtb", "--reg", f"0x460101c0={bank}", *options, **how)
@@ -70,6 +80,7 @@ def with_a_uefi_capsule(reader):
     reader.at_computer()
     reader.compute("cp board.dtb /host\n")
     reader.at_computer()
+    assert metadata_names_the_firmware(reader)
     start(0)
     reader.at_prompt()
     reader.at_computer()
