@@ -75,7 +75,8 @@ int open_card(vexaprog_dev_t *dev) {
     vexaprog_error("mmc device %d not probed", dev->dev_id);
     return -ENODEV;
   }
-  u64 group = dev->mmc->erase_grp_size;
+  // Layouts ignore that some old SD cards erase blocks in groups. Erasing a partition spares its neighbours there.
+  u64 group = is_sd(dev->mmc) ? 1 : dev->mmc->erase_grp_size;
   dev->erase_size = u32(group * disk->blksz);
   u64 first = group <= kGptBlocks ? kGptBlocks : group, reserved = group <= kGptBlocks ? kGptBlocks + 1 : group;
   dev->first = first * disk->blksz;

@@ -29,6 +29,14 @@ u64 user_capacity(const mmc *card) {
   return ((size + 1) << (exponent + 2)) * card->read_bl_len;
 }
 
+// Returns how many blocks the card erases together. Erasing any of them erases all.
+uint erase_group(const mmc *card) {
+  constexpr uint kErasesSingleBlocks = 1 << 14;  // SD cards, except some old ones
+  const uint csd = card->csd[2], units = std::max(card->write_bl_len / 512, 1u);
+  if (!is_sd(card)) return ((csd >> 10 & 0x1f) + 1) * ((csd >> 5 & 0x1f) + 1) * units;
+  return csd & kErasesSingleBlocks ? 1 : ((csd >> 7 & 0x7f) + 1) * units;
+}
+
 constexpr mmc_version kExtCsdVersions[] = {MMC_VERSION_4,   MMC_VERSION_4_1, MMC_VERSION_4_2,
                                            MMC_VERSION_4_3, MMC_VERSION_4_4, MMC_VERSION_4_41,
                                            MMC_VERSION_4_5, MMC_VERSION_5_0, MMC_VERSION_5_1};
@@ -80,10 +88,8 @@ void read_user_capacity(mmc *card, const ExtCsd &ext) {
 }
 
 void read_erase_groups(mmc *card, const ExtCsd &ext) {
-  uint csd = card->csd[2], high_capacity_group = ext.byte[EXT_CSD_HC_ERASE_GRP_SIZE] * 1024u;
-  bool use_high_capacity_group = ext.byte[EXT_CSD_ERASE_GROUP_DEF] && high_capacity_group;
-  card->erase_grp_size =
-      use_high_capacity_group ? high_capacity_group : ((csd >> 10 & 0x1f) + 1) * ((csd >> 5 & 0x1f) + 1);
+  uint high_capacity_group = ext.byte[EXT_CSD_HC_ERASE_GRP_SIZE] * 1024u;
+  if (ext.byte[EXT_CSD_ERASE_GROUP_DEF] && high_capacity_group) card->erase_grp_size = high_capacity_group;
   card->hc_wp_grp_size = ext.write_protect_group();
   card->wr_rel_set = ext.byte[EXT_CSD_WR_REL_SET];
   card->can_trim = ext.byte[EXT_CSD_SEC_FEATURE_SUPPORT] & 0x10;
@@ -117,10 +123,10 @@ void decode_csd(mmc *card) {
   card->capacity_user = user_capacity(card);
   card->capacity_boot = card->capacity_rpmb = 0;
   memset(card->capacity_gp, 0, sizeof card->capacity_gp);
+  card->erase_grp_size = erase_group(card);
   if (card->read_bl_len > kBlock) card->read_bl_len = kBlock;
   if (card->write_bl_len > kBlock) card->write_bl_len = kBlock;
   card->part_config = kNoHardwarePartitions;
-  card->erase_grp_size = 1;
 }
 
 int read_ext_csd(mmc *card) {

@@ -44,6 +44,7 @@ struct CardFaults {
   bool ends_out_of_range = false;  // after the last block, the next two responses have an error
   bool sends_bad_blocks = false;   // sends what it can't correct, and reports this in the next response
   bool refuses_at_once = false;    // reports write protection in the response to the write command itself
+  bool erases_sectors = false;     // SD: it only erases whole sectors, of 128 blocks
 };
 
 struct MemoryCardState {

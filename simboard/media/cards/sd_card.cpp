@@ -61,7 +61,7 @@ std::array<uint32_t, 4> SdCard::csd() const {
   set_bits(csd, 119, 112, 0x26);
   set_bits(csd, 103, 96, state.high_speed ? 0x5a : 0x32);
   set_bits(csd, 95, 84, 0x5b5);
-  set_bits(csd, 46, 46, 1);
+  set_bits(csd, 46, 46, !state.faults.erases_sectors);
   set_bits(csd, 45, 39, 0x7f);
   set_bits(csd, 28, 26, 2);
   uint64_t size = state.areas[0].size();
@@ -103,7 +103,7 @@ MemoryCard::Response SdCard::answer(const CardBus &bus, unsigned index, uint32_t
     case kEraseEnd: return set_erase_border(state.erase_end);
     case kErase:
       if (state.mode != Mode::kTransfer) return refuse();
-      return erase(bus, std::byte(0), false, kCardBlock);
+      return erase(bus, std::byte(0), state.faults.erases_sectors, 128 * kCardBlock);
     case kApplicationCommand: {
       if (argument >> 16 != state.rca) return {};
       state.application_command = true;

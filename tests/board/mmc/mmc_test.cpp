@@ -169,6 +169,10 @@ TEST_F(MmcTest, CardsWithPeculiaritiesWork) {
   card->planned_faults() = {.at = 1, .faults = {.delay = 2 * kSecond}};
   session.run_ok("mmc write 90000000 0 1");
 
+  insert_sd()->faults().erases_sectors = true;
+  session.run_ok("mmc rescan");
+  expect_output("mmc erase 81 1", "The erase range would be change to 0x80~0xff");
+
   session.board().emmc_slot().insert(std::make_shared<Emmc>(Image(1792 * kMiB), 1, true));
   session.run_ok("mmc dev 1");
   expect_output("mmc info", "Capacity: 1.8 GiB\n");

@@ -147,11 +147,12 @@ struct OnEveryMedium : UsbProgramming {
 
 TEST_F(OnEveryMedium, ImagesArriveIntact) {
   auto card = std::make_shared<simboard::SdCard>(simboard::Image(16 << 20));
+  card->faults().erases_sectors = true;
   session.board().sd_slot().insert(card);
   send_layout(
       "P\t0x04\tfsbl1\tBinary(2)\tnand0\t0\n"
       "PE\t0x20\tubi\tSystem\tnand0\t4194304\n"
-      "P\t0x05\tdata\tFileSystem\tmmc0\t1048576\n"
+      "P\t0x05\tdata\tFileSystem\tmmc0\t17408\n"
       "PD\t0x06\tchip\tRawImage\tnor1\t0\n"
       "P\t0x07\tnand\tRawImage\tspi-nand0\t0\n"
       "P\t0x08\tmemory\tBinary\tram0\t2415919104\n");
@@ -174,7 +175,7 @@ TEST_F(OnEveryMedium, ImagesArriveIntact) {
   EXPECT_TRUE(on_flash("nor1", 0, images.at(6).size()) == images.at(6));
   EXPECT_TRUE(on_flash("spi-nand0", 0, images.at(7).size()) == images.at(7));
   Bytes data(images.at(5).size());
-  card->image().read(1 << 20, data);
+  card->image().read(17408, data);
   EXPECT_TRUE(std::ranges::equal(data, std::as_bytes(std::span(images.at(5)))));
   EXPECT_TRUE(std::ranges::equal(session.memory(0x90000000, 9), std::as_bytes(std::span(images.at(8)))));
 }
