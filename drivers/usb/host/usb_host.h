@@ -129,6 +129,7 @@ struct dm_usb_ops {
   void *(*poll_int_queue)(udevice *bus, usb_device *udev, int_queue *queue);  // null: no further transfer has ended
   int (*destroy_int_queue)(udevice *bus, usb_device *udev, int_queue *queue);
   int (*alloc_device)(udevice *bus, usb_device *udev);  // before it gets its address
+  int (*free_device)(udevice *bus, usb_device *udev);   // if it can't be used
   int (*reset_root_port)(udevice *bus, usb_device *udev);
   int (*update_hub_device)(udevice *bus, usb_device *udev);  // tells the controller that the device is a hub
   int (*get_max_xfer_size)(udevice *bus, size_t *size);      // of one bulk transfer
@@ -141,6 +142,7 @@ struct dm_usb_ops {
 [[nodiscard]] int submit_int_msg(usb_device *udev, usb_pipe pipe, void *buffer, int length, int interval,
                                  bool nonblock);
 [[nodiscard]] int usb_alloc_device(usb_device *udev);
+int usb_free_device(usb_device *udev);
 [[nodiscard]] int usb_reset_root_port(usb_device *udev);
 [[nodiscard]] int usb_update_hub_device(usb_device *udev);
 [[nodiscard]] int usb_get_max_xfer_size(usb_device *udev, size_t *size);

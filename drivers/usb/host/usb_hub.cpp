@@ -124,6 +124,7 @@ bool recover_from_overcurrent(const usb_device_scan &scan) {
   constexpr int kMostRetries = 3;
   int port = scan.port + 1;
   usb_clear_port_feature(scan.dev, port, USB_PORT_FEAT_C_OVER_CURRENT);
+  mdelay(100);  // for the switch to cool down
   usb_set_port_feature(scan.dev, port, USB_PORT_FEAT_POWER);
   int count = ++scan.hub->overcurrent_count[scan.port];
   if (is_enabled(scan.dev, port)) return false;
@@ -138,18 +139,22 @@ bool usb_scan_port(const usb_device_scan &scan, ulong now) {
   int port = scan.port + 1;
   if (!has_passed(scan.hub->query_delay, now)) return false;
   usb_port_status status;
+  // After an over-current, the hub has switched the port off, and doesn't report a connection.
+  constexpr u16 kChanges = USB_PORT_STAT_C_CONNECTION | USB_PORT_STAT_C_OVERCURRENT;
   if (usb_get_port_status(hub, port, &status) < 0 ||
-      (!(status.wPortStatus & USB_PORT_STAT_CONNECTION) && !(status.wPortChange & USB_PORT_STAT_C_CONNECTION)))
+      (!(status.wPortStatus & USB_PORT_STAT_CONNECTION) && !(status.wPortChange & kChanges)))
     return has_passed(scan.hub->connect_timeout, get_timer(0));
 
   u16 change = status.wPortChange;
   if (change & USB_PORT_STAT_C_RESET) usb_clear_port_feature(hub, port, USB_PORT_FEAT_C_RESET);
   if (change & USB_PORT_STAT_C_BH_RESET && is_super_speed(hub))
     usb_clear_port_feature(hub, port, USB_PORT_FEAT_C_BH_PORT_RESET);
-  (void)usb_hub_port_connect_change(hub, scan.port);  // reports errors itself
+  int result = usb_hub_port_connect_change(hub, scan.port);  // reports errors itself
   if (change & USB_PORT_STAT_C_ENABLE) usb_clear_port_feature(hub, port, USB_PORT_FEAT_C_ENABLE);
   if (status.wPortStatus & USB_PORT_STAT_SUSPEND) usb_clear_port_feature(hub, port, USB_PORT_FEAT_SUSPEND);
-  return !(change & USB_PORT_STAT_C_OVERCURRENT) || !recover_from_overcurrent(scan);
+  if (change & USB_PORT_STAT_C_OVERCURRENT) return !recover_from_overcurrent(scan);
+  // Some devices leave the bus while they start, and come back.
+  return result != -ENOTCONN || has_passed(scan.hub->connect_timeout, get_timer(0));
 }
 
 void drop(usb_device_scan &scan) {
@@ -252,15 +257,22 @@ int usb_hub_port_connect_change(usb_device *hub, int port_index) {
   usb_clear_port_feature(hub, port, USB_PORT_FEAT_C_CONNECTION);
   if (!(status.wPortStatus & (USB_PORT_STAT_CONNECTION | USB_PORT_STAT_ENABLE))) return -ENOTCONN;
 
-  if (int err = reset_port(hub, port, &status)) {
-    // -ENXIO: the controller leaves this device to its companion.
-    if (err != -ENXIO) printf("cannot reset port %i!?\n", port);
-    return err;
+  // Devices may need 10 ms after a reset. Some miss the first requests even so, and get two more chances.
+  int result = 0;
+  for (int delay : {10, 50, 200}) {
+    if (int err = reset_port(hub, port, &status)) {
+      // -ENXIO: the controller leaves this device to its companion.
+      if (err != -ENXIO) printf("cannot reset port %i!?\n", port);
+      return err;
+    }
+    usb_clear_port_feature(hub, port, USB_PORT_FEAT_C_RESET);
+    mdelay(delay);
+    udevice *child;
+    result = usb_scan_device(hub->dev, port, speed_of(status.wPortStatus), &child);
+    if (!result) return 0;
+    if (result == -ETIMEDOUT) break;  // it had seconds to answer
   }
-  usb_clear_port_feature(hub, port, USB_PORT_FEAT_C_RESET);
-  udevice *child;
-  int result = usb_scan_device(hub->dev, port, speed_of(status.wPortStatus), &child);
-  if (result) usb_clear_port_feature(hub, port, USB_PORT_FEAT_ENABLE);
+  usb_clear_port_feature(hub, port, USB_PORT_FEAT_ENABLE);
   return result;
 }
 

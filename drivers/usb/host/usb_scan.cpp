@@ -105,6 +105,7 @@ int usb_scan_device(udevice *parent, int port, usb_device_speed speed, udevice *
   udev.speed = speed;
   udev.devnum = bus->next_addr + 1;
   udev.portnr = port;
+  ScopeExit release{[&] { usb_free_device(&udev); }};
   if (int err = usb_setup_device(&udev, bus->desc_before_addr, is_hub(parent) ? usb_device_of(parent) : nullptr))
     return err;
 
@@ -123,6 +124,7 @@ int usb_scan_device(udevice *parent, int port, usb_device_speed speed, udevice *
     if (created) device_unbind(dev);
     return err;
   }
+  release.dismiss();
   *devp = dev;
   return 0;
 }

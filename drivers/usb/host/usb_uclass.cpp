@@ -111,6 +111,7 @@ int usb_alloc_device(usb_device *udev) {
   return result == -ENOSYS ? 0 : result;
 }
 
+int usb_free_device(usb_device *udev) { return call(udev, &dm_usb_ops::free_device, udev); }
 int usb_reset_root_port(usb_device *udev) { return call(udev, &dm_usb_ops::reset_root_port, udev); }
 int usb_update_hub_device(usb_device *udev) { return call(udev, &dm_usb_ops::update_hub_device, udev); }
 int usb_get_max_xfer_size(usb_device *udev, size_t *size) { return call(udev, &dm_usb_ops::get_max_xfer_size, size); }

@@ -174,6 +174,7 @@ constinit const dm_usb_ops xhci_usb_ops = {
     .bulk = xhci_submit_bulk_msg,
     .interrupt = xhci_submit_int_msg,
     .alloc_device = xhci_alloc_device,
+    .free_device = xhci_free_device,
     .update_hub_device = xhci_update_hub_device,
     .get_max_xfer_size = xhci_get_max_xfer_size,
 };

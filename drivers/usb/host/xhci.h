@@ -60,6 +60,7 @@ enum xhci_trb_type : u32 {
   TRB_STATUS = 4,
   TRB_LINK = 6,
   TRB_ENABLE_SLOT = 9,
+  TRB_DISABLE_SLOT = 10,
   TRB_ADDR_DEV = 11,
   TRB_CONFIG_EP = 12,
   TRB_EVAL_CONTEXT = 13,
@@ -189,6 +190,7 @@ bool xhci_reset_ep(xhci_ctrl *ctrl, uint slot, int id);
 
 void xhci_free_devices(xhci_ctrl *ctrl);  // only after the controller has been halted
 [[nodiscard]] int xhci_alloc_device(udevice *bus, usb_device *udev);
+[[nodiscard]] int xhci_free_device(udevice *bus, usb_device *udev);
 [[nodiscard]] int xhci_update_hub_device(udevice *bus, usb_device *udev);
 [[nodiscard]] int xhci_address_device(xhci_ctrl *ctrl, usb_device *udev);
 [[nodiscard]] int xhci_set_configuration(xhci_ctrl *ctrl, usb_device *udev);

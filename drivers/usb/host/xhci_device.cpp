@@ -223,6 +223,18 @@ int xhci_alloc_device(udevice *bus, usb_device *udev) {
   return err;
 }
 
+// The controller rejects a second slot for the same port.
+int xhci_free_device(udevice *bus, usb_device *udev) {
+  auto *ctrl = priv<xhci_ctrl>(bus);
+  uint slot = udev->slot_id & 0xff;
+  if (!ctrl->devs[slot]) return 0;
+  if (xhci_run_command(ctrl, {.type = TRB_DISABLE_SLOT, .slot = slot}) != COMP_SUCCESS) return -EIO;
+  ctrl->dcbaa[slot] = 0;
+  clean_for_device(&ctrl->dcbaa[slot], sizeof(le64));
+  release(ctrl, std::exchange(ctrl->devs[slot], nullptr));
+  return 0;
+}
+
 int xhci_address_device(xhci_ctrl *ctrl, usb_device *udev) {
   if (!device_of(ctrl, udev)) return -EINVAL;
   describe_for_address(ctrl, udev);

@@ -79,7 +79,11 @@ Answer FakeUsbHub::port_request(const devrequest &setup) {
   if (!setup.index || setup.index > ports.size()) return {.stall = true};
   usb_port_status &state = states[setup.index - 1];
   FakeUsbDevice *device = ports[setup.index - 1].get();
-  if (setup.request == USB_REQ_GET_STATUS) return {bytes_of(state)};
+  const usb_port_status connected = {USB_PORT_STAT_CONNECTION | USB_PORT_STAT_POWER, USB_PORT_STAT_C_CONNECTION};
+  if (setup.request == USB_REQ_GET_STATUS) {
+    if (device && reconnects_at_us && clock_us >= reconnects_at_us) state = connected, reconnects_at_us = 0;
+    return {bytes_of(state)};
+  }
   if (setup.request == USB_REQ_CLEAR_FEATURE) {
     if (setup.value >= USB_PORT_FEAT_C_CONNECTION)
       state.wPortChange = state.wPortChange & ~(1 << (setup.value - USB_PORT_FEAT_C_CONNECTION));
@@ -91,6 +95,10 @@ Answer FakeUsbHub::port_request(const devrequest &setup) {
   }
   if (setup.value == USB_PORT_FEAT_POWER && short_circuit)
     state.wPortChange = state.wPortChange | USB_PORT_STAT_C_OVERCURRENT;
+  if (setup.value == USB_PORT_FEAT_POWER && device) {
+    if (trips > 0) state = {0, USB_PORT_STAT_C_OVERCURRENT}, trips--;
+    else if (!state.wPortStatus) state = connected;
+  }
   if (setup.value != USB_PORT_FEAT_RESET || !device) return {};
   device->reset();
   if (device->resets <= slow_resets) return {};
@@ -272,6 +280,10 @@ int FakeUsbBus::transfer(usb_device *udev, usb_pipe pipe, void *buffer, int leng
     udev->status = USB_ST_CRC_ERR;
     return 0;
   }
+  if (device->hangs) {
+    clock_us += 5'000'000;
+    return -ETIMEDOUT;
+  }
   bool in = setup ? setup->requesttype & USB_DIR_IN : pipe.in();
   auto *bytes = static_cast<u8 *>(buffer);
   Bytes sent = in || !length ? Bytes{} : Bytes(bytes, bytes + length);
@@ -313,7 +325,13 @@ int fake_probe(udevice *dev) {
 }
 
 constexpr dm_usb_ops fake_ops = {
-    .control = fake_control, .bulk = fake_bulk, .interrupt = fake_interrupt, .get_max_xfer_size = fake_limit};
+    .control = fake_control,
+    .bulk = fake_bulk,
+    .interrupt = fake_interrupt,
+    .alloc_device = [](udevice *, usb_device *) { return FakeUsbBus::current->devices++, 0; },
+    .free_device = [](udevice *, usb_device *) { return FakeUsbBus::current->devices--, 0; },
+    .get_max_xfer_size = fake_limit,
+};
 constexpr udevice_id fake_ids[] = {{"test,usb-bus"}, {}};
 
 }  // namespace

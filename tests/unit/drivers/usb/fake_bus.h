@@ -31,12 +31,16 @@ class FakeUsbDevice {
   Bytes device_descriptor, configuration;
   std::map<int, std::string> strings;
   int resets = 0;
-  u16 test_mode = 0;  // as selected by the host
-  size_t room = 0;    // how many bytes the host requests in this transfer
+  int missed_resets = 0;  // after how many resets it misses all requests
+  bool hangs = false;     // accepts requests, but never answers
+  u16 test_mode = 0;      // as selected by the host
+  size_t room = 0;        // how many bytes the host requests in this transfer
 
   virtual Answer control(const devrequest &setup, const Bytes &data);
   virtual Answer bulk(u8, bool, const Bytes &) { return {.stall = true}; }
-  virtual FakeUsbDevice *find(int wanted) { return enabled && address == wanted ? this : nullptr; }
+  virtual FakeUsbDevice *find(int wanted) {
+    return enabled && address == wanted && resets > missed_resets ? this : nullptr;
+  }
   void reset() {
     address = 0;
     enabled = true;
@@ -51,6 +55,8 @@ class FakeUsbHub : public FakeUsbDevice {
   std::vector<usb_port_status> states;
   int slow_resets = 0;         // how many resets of a device fail to enable its port
   bool short_circuit = false;  // reports an over-current whenever a port gets power
+  int trips = 0;               // how many times this switches a port off
+  u64 reconnects_at_us = 0;    // when devices that have left the bus come back
   u8 descriptor_length = 9;
 
   void plug(int port, std::shared_ptr<FakeUsbDevice> device);
@@ -107,6 +113,7 @@ struct FakeUsbBus {
   FakeUsbHub root;
   size_t most_bytes = ~size_t{0};  // limit for one transfer
   int transfers = 0;
+  int devices = 0;  // known to the controller
   std::function<Fault(int transfer)> fault;
   static FakeUsbBus *current;
 

@@ -324,6 +324,36 @@ TEST_F(UsbHost, SlowPortResetsAreWaitedFor) {
   EXPECT_NE(output.find(" 0 Storage Device(s) found"), std::string::npos);
 }
 
+TEST_F(UsbHost, DevicesThatMissTheFirstRequestsAreResetAgain) {
+  auto disk = plug_disk(1);
+  disk->missed_resets = 2;
+  run({"usb", "start"});
+  EXPECT_EQ(read(0, 5, 5), part_of(*disk, 5, 5));
+  EXPECT_EQ(bus.devices, 2) << "the root hub and the disk";
+
+  run({"usb", "stop"});
+  disk = plug_disk(1);
+  disk->hangs = true;
+  run({"usb", "start"});
+  EXPECT_EQ(disk->resets, 1) << "it had seconds to answer";
+}
+
+TEST_F(UsbHost, DevicesMayLeaveTheBusWhileTheyStart) {
+  auto disk = plug_disk(1);
+  bus.root.states[0] = {USB_PORT_STAT_POWER, USB_PORT_STAT_C_CONNECTION};
+  bus.root.reconnects_at_us = clock_us + 2'500'000;
+  run({"usb", "start"});
+  EXPECT_EQ(read(0, 5, 5), part_of(*disk, 5, 5));
+}
+
+// A large disk needs much current at first, which may trip its hub's protection.
+TEST_F(UsbHost, PortsThatAnOvercurrentHasSwitchedOffAreSwitchedOn) {
+  auto disk = plug_disk(1);
+  bus.root.trips = 2;
+  run({"usb", "start"});
+  EXPECT_EQ(read(0, 5, 5), part_of(*disk, 5, 5));
+}
+
 // After a short over-current, the port works again. Its device must not be found a second time.
 TEST_F(UsbHost, ADeviceIsNotFoundTwiceAfterAnOvercurrent) {
   plug_disk(1);
