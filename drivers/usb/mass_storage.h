@@ -35,6 +35,7 @@ enum scsi_opcode : u8 {
   SCSI_TST_U_RDY = 0x00,
   SCSI_REQ_SENSE = 0x03,
   SCSI_INQUIRY = 0x12,
+  SCSI_START_STOP = 0x1b,
   SCSI_SEND_DIAG = 0x1d,
   SCSI_RD_CAPAC = 0x25,
   SCSI_READ10 = 0x28,

@@ -31,6 +31,8 @@ struct scsi_sense {
     constexpr u8 kCutOff = 0, kExchanged = 0x28;
     return key() == SENSE_UNIT_ATTENTION && (code() == kExchanged || code() == kCutOff);
   }
+  // Whether this is a hard disk that has stopped by itself, and only starts again on command.
+  bool must_be_started() const { return key() == SENSE_NOT_READY && code() == 4 && qualifier() == 2; }
   // Whether this may be a hard disk that is still spinning up.
   bool becomes_ready() const {
     constexpr u8 kNotReady = 4, kSoon = 1;  // a qualifier of 0 gives no reason

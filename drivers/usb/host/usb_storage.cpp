@@ -125,6 +125,7 @@ scsi_sense usb_request_sense(us_data *us, u8 lun) {
 // Prevents all block transfers until the medium has been checked again.
 Next forget_medium(us_data *us, const blk_desc *desc) {
   us->known_media &= u16(~unit_bit(desc));
+  us->starts_since[desc->lun] = 0;
   blkcache_invalidate(desc->uclass_id, desc->devnum);
   return Next::kGiveUp;
 }
@@ -135,10 +136,22 @@ bool lasts_longer_than(ulong limit, ulong *since) {
   return get_timer(*since) > limit;
 }
 
+// Returns false if the disk doesn't know the command.
+bool start_disk(us_data *us, const blk_desc *desc) {
+  scsi_cmd command = make_command(desc, SCSI_START_STOP);
+  command.cmd[1] |= 1;  // don't wait until the disk has started
+  command.cmd[4] = 1;
+  const auto sense = us->sense;
+  const int result = us->transport(command, us);
+  us->sense = sense;
+  return !result;
+}
+
 // Decides whether to repeat a failed command. The time limits apply to all commands together, so that a disk that never
 // starts or has died can't hold up an unattended boot for long.
 Next after_failure(us_data *us, const blk_desc *desc, int result) {
   constexpr ulong kLongestSilence = 10'000, kLongestStart = 20'000;  // large disks take that long
+  constexpr ulong kSlowStick = 5000;
   if (!usb_is_connected(us->pusb_dev)) return forget_medium(us, desc);
   const bool received = was_received(us, result);
   const scsi_sense sense = received ? usb_request_sense(us, desc->lun) : scsi_sense{};
@@ -148,7 +161,9 @@ Next after_failure(us_data *us, const blk_desc *desc, int result) {
 
   if (!sense.arrived()) return lasts_longer_than(kLongestSilence, &us->silent_since) ? Next::kGiveUp : Next::kAgain;
   us->silent_since = 0;
-  if (!sense.becomes_ready()) return Next::kAgain;
+  // Some sticks report a new medium until they have started.
+  if (sense.medium_is_new() && !lasts_longer_than(kSlowStick, &us->starts_since[desc->lun])) return Next::kWait;
+  if (!sense.becomes_ready() && !(sense.must_be_started() && start_disk(us, desc))) return Next::kAgain;
   return lasts_longer_than(kLongestStart, &us->starts_since[desc->lun]) ? Next::kGiveUp : Next::kWait;
 }
 

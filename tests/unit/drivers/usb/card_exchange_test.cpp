@@ -170,6 +170,21 @@ TEST_F(CardExchange, AnEmptyReaderWaitsForTheNextCard) {
   reader->data = second;
   reader->last_block = second.size() / 512 - 1;
   EXPECT_EQ(read("name"), "second card");
+
+  // A card is pulled out while it starts. The next one has as much time as any other.
+  reader->medium = false;
+  EXPECT_EQ(read("name"), "");
+  reader->turns_at_us = ~0ull;
+  bus.fault = [this, end = clock_us + 1'000'000](int) {
+    reader->medium = clock_us < end;
+    return Fault::kNone;
+  };
+  EXPECT_EQ(read("name"), "");
+  bus.fault = nullptr;
+  clock_us += 60'000'000;
+  reader->medium = true;
+  reader->turns_at_us = clock_us + 1'000'000;
+  EXPECT_EQ(read("name"), "second card");
 }
 
 }  // namespace

@@ -181,6 +181,11 @@ void FakeUsbDisk::run(const umass_bbb_cbw &command) {
   const bool about_medium = cdb[0] != SCSI_INQUIRY && cdb[0] != SCSI_REQ_SENSE;
   if (about_medium && !present) return fail(SENSE_NOT_READY, 0x3a);
   if (about_medium && clock_us < (unit ? others_turn_at_us : turns_at_us)) return fail(SENSE_NOT_READY, 0x04, 0x01);
+  if (about_medium && stopped) {
+    stopped = cdb[0] != SCSI_START_STOP || cdb[4] != 1;
+    if (stopped) return fail(SENSE_NOT_READY, 0x04, 0x02);
+  }
+  if (about_medium && clock_us < new_until_us) exchanged_ = true;
   if (about_medium && !unit && std::exchange(exchanged_, false)) return fail(SENSE_UNIT_ATTENTION, 0x28);
   bool inside =
       u64{start} + count <= last_block + 1 && present && (u64{start} + count) * block_size <= contents(unit).size();
@@ -191,7 +196,8 @@ void FakeUsbDisk::run(const umass_bbb_cbw &command) {
       answer_[1] = 0x80;
       memcpy(&answer_[8], "Maker   Stick           1.0 ", 28);
       return;
-    case SCSI_TST_U_RDY: return;
+    case SCSI_TST_U_RDY:
+    case SCSI_START_STOP: return;
     case SCSI_REQ_SENSE:
       answer_ = Bytes(sense_, sense_ + 18);
       answer_[0] = 0x70;

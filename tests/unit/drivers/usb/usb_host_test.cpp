@@ -246,6 +246,32 @@ TEST_F(UsbHost, HardDisksAreGivenTimeToStart) {
   EXPECT_TRUE(had_ctrlc());
 }
 
+TEST_F(UsbHost, DisksThatHaveStoppedAreStarted) {
+  auto disk = plug_disk(1);
+  disk->stopped = true;
+  run({"usb", "start"});
+  EXPECT_EQ(read(0, 5, 5), part_of(*disk, 5, 5));
+  disk->stopped = true;  // because it wasn't used for a while
+  EXPECT_EQ(read(0, 50, 5), part_of(*disk, 50, 5));
+}
+
+// Until they have started, some sticks report a new medium.
+TEST_F(UsbHost, SlowSticksAreWaitedFor) {
+  auto stick = plug_disk(1);
+  stick->new_until_us = clock_us + 5'000'000;
+  run({"usb", "start"});
+  EXPECT_EQ(read(0, 5, 5), part_of(*stick, 5, 5));
+
+  // But not for long, and a new medium can be used afterwards.
+  const u64 begin = clock_us;
+  stick->new_until_us = ~0ull;
+  EXPECT_EQ(read(0, 5, 5), Bytes{});
+  EXPECT_LT(clock_us - begin, 8'000'000u);
+  stick->new_until_us = 0;
+  stick->exchange(Bytes(stick->data));
+  EXPECT_EQ(read(0, 5, 5), part_of(*stick, 5, 5));
+}
+
 TEST_F(UsbHost, RejectsTheStatusOfAnotherCommand) {
   for (auto field : {&umass_bbb_csw::dCSWSignature, &umass_bbb_csw::dCSWTag}) {
     auto disk = plug_disk(1);
