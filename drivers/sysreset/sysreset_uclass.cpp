@@ -9,6 +9,7 @@
 #include "drivers/core/device.h"
 #include "drivers/firmware/psci.h"
 #include "drivers/sysreset/sysreset.h"
+#include "drivers/usb/host/usb_storage.h"
 #include "lib/error_codes.h"
 #include "shell/command.h"
 
@@ -35,9 +36,11 @@ int sysreset_walk(sysreset_t type) {
   return result;
 }
 
-// Serial flash chips aren't reset with the board: put them into the state that the boot ROM expects.
-static void reset_flash_chips() {
+// Serial flash chips aren't reset with the board: put them into the state that the boot ROM expects. USB disks may lose
+// their power.
+static void prepare_media() {
   for (udevice &dev : devices(UCLASS_SPI_FLASH)) (void)device_remove(&dev, DM_REMOVE_NORMAL);  // failures are logged
+  usb_stor_flush();
 }
 
 [[noreturn]] static void reset_now(sysreset_t type) {
@@ -47,7 +50,7 @@ static void reset_flash_chips() {
 }
 
 void sysreset_walk_halt(sysreset_t type) {
-  reset_flash_chips();
+  prepare_media();
   reset_now(type);
 }
 
@@ -62,7 +65,7 @@ int do_reset(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
 int do_poweroff(const cmd_tbl *cmdtp, int flag, int argc, char *const argv[]) {
   do_psci_probe();
   printf("poweroff ...\n");
-  reset_flash_chips();
+  prepare_media();
   mdelay(50);
   disable_interrupts();
   invoke_psci_fn(PSCI_SYSTEM_OFF, 0, 0, 0);

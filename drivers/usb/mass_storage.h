@@ -40,6 +40,7 @@ enum scsi_opcode : u8 {
   SCSI_RD_CAPAC = 0x25,
   SCSI_READ10 = 0x28,
   SCSI_WRITE10 = 0x2a,
+  SCSI_SYNC_CACHE = 0x35,
   SCSI_RD_CAPAC16 = 0x9e,
 };
 

@@ -51,6 +51,7 @@ struct us_data {
   usb_device *pusb_dev;
   bool ready;
   u16 known_media;  // bit n: the medium of unit n is known, and has not changed
+  u16 written;      // bit n: unit n may keep written blocks in a cache
   // When the disk stopped answering, and when each unit began to start up, in ms. 0 if the disk answers, or the unit
   // isn't starting up.
   ulong silent_since, starts_since[16];

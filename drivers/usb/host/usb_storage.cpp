@@ -323,6 +323,7 @@ ulong move_blocks(udevice *dev, scsi_opcode opcode, lbaint_t start, lbaint_t cou
   const auto *desc = uclass_plat<blk_desc>(dev);
   auto *us = plat<us_data>(dev->parent);
   if (!knows_medium(us, desc)) return 0;
+  if (opcode == SCSI_WRITE10) us->written |= unit_bit(desc);
   lbaint_t largest = std::clamp<lbaint_t>(us->max_xfer_blk * kBlock / desc->blksz, 1, kMostBlocks);
 
   usb_disable_asynch(true);
@@ -368,6 +369,18 @@ constexpr usb_device_id mass_storage_id_table[] = {
 }  // namespace
 
 void usb_stor_reset() { usb_max_devs = 0; }
+
+// Sticks and card readers have no cache, and some can't cope with the command.
+void usb_stor_flush() {
+  for (udevice &dev : devices(UCLASS_BLK)) {
+    const auto *desc = uclass_plat<blk_desc>(&dev);
+    if (desc->uclass_id != UCLASS_USB || !device_active(&dev)) continue;
+    auto *us = plat<us_data>(dev.parent);
+    const bool may_have_data = us->written & unit_bit(desc) && !desc->removable;
+    if (may_have_data && !us->silent_since && usb_is_connected(us->pusb_dev))
+      (void)us->transport(make_command(desc, SCSI_SYNC_CACHE), us);  // disks without a cache may reject it
+  }
+}
 
 int usb_stor_info() {
   int count = 0;

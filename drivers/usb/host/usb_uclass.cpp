@@ -162,6 +162,7 @@ int usb_init() {
 int usb_stop() {
   uclass *buses;
   if (int err = uclass_get(UCLASS_USB, &buses)) return err;
+  usb_stor_flush();
   int result = 0;
   for (udevice &bus : devices(buses)) {
     if (int err = device_remove(&bus, DM_REMOVE_NORMAL); err && !result) result = err;

@@ -193,11 +193,12 @@ void FakeUsbDisk::run(const umass_bbb_cbw &command) {
     case SCSI_INQUIRY:
       answer_ = Bytes(36, ' ');
       answer_[0] = 0;
-      answer_[1] = 0x80;
+      answer_[1] = removable ? 0x80 : 0;
       memcpy(&answer_[8], "Maker   Stick           1.0 ", 28);
       return;
     case SCSI_TST_U_RDY:
     case SCSI_START_STOP: return;
+    case SCSI_SYNC_CACHE: cached = false; return;
     case SCSI_REQ_SENSE:
       answer_ = Bytes(sense_, sense_ + 18);
       answer_[0] = 0x70;
@@ -224,6 +225,7 @@ void FakeUsbDisk::run(const umass_bbb_cbw &command) {
         answer_ = Bytes(&contents(unit)[u64{start} * block_size],
                         &contents(unit)[u64{start} * block_size] + u64{count} * block_size);
       else {
+        cached = true;
         write_into_ = &contents(unit);
         expected_ = size_t{count} * block_size;
         write_to_ = u64{start} * block_size;

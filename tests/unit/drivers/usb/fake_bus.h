@@ -77,7 +77,9 @@ class FakeUsbDisk : public FakeUsbDevice {
   u64 turns_at_us = 0;        // until then, the first unit is a hard disk that spins up
   u64 others_turn_at_us = 0;  // the same for the other units
   bool stopped = false;       // it only starts on command
-  u64 new_until_us = 0;       // until then, it reports a new medium
+  bool removable = true;
+  bool cached = false;   // written blocks would be lost without power
+  u64 new_until_us = 0;  // until then, it reports a new medium
   int units = 1;
   std::vector<Bytes> more;           // contents of the units after the first; those without an entry are empty
   void exchange(const Bytes &card);  // replaces the card in the first unit

@@ -272,6 +272,29 @@ TEST_F(UsbHost, SlowSticksAreWaitedFor) {
   EXPECT_EQ(read(0, 5, 5), part_of(*stick, 5, 5));
 }
 
+// Stopping USB may switch the disk off.
+TEST_F(UsbHost, DisksEmptyTheirCacheBeforeUsbStops) {
+  for (bool removable : {false, true}) {
+    auto disk = plug_disk(1);
+    disk->removable = removable;
+    run({"usb", "start"});
+    EXPECT_EQ(blk_dwrite(blk_get_devnum_by_uclass_id(UCLASS_USB, 0), 7, 1, Bytes(512).data()), 1u);
+    run({"usb", "stop"});
+    EXPECT_EQ(disk->cached, removable) << "sticks and cards have no cache";
+  }
+
+  // A disk that has died doesn't hold up the end.
+  auto disk = plug_disk(1);
+  disk->removable = false;
+  run({"usb", "start"});
+  blk_desc *desc = blk_get_devnum_by_uclass_id(UCLASS_USB, 0);
+  disk->hangs = true;
+  EXPECT_EQ(blk_dwrite(desc, 7, 1, Bytes(512).data()), 0u);
+  const u64 begin = clock_us;
+  run({"usb", "stop"});
+  EXPECT_LT(clock_us - begin, 1'000'000u);
+}
+
 TEST_F(UsbHost, RejectsTheStatusOfAnotherCommand) {
   for (auto field : {&umass_bbb_csw::dCSWSignature, &umass_bbb_csw::dCSWTag}) {
     auto disk = plug_disk(1);
