@@ -58,8 +58,7 @@ int request_entry(ofnode node, const char *list_name, int index, gpio_desc *desc
 }
 
 struct gpio_hog_data {
-  int gpiod_flags;
-  int value;
+  ulong gpiod_flags;
   u32 val[2];  // line and flag cell
 };
 
@@ -69,17 +68,15 @@ struct gpio_hog_priv {
 
 int gpio_hog_of_to_plat(udevice *dev) {
   auto *hog = plat<gpio_hog_data>(dev);
-  hog->value = 0;
   if (dev_read_bool(dev, "input")) {
     hog->gpiod_flags = GDF_IN;
-  } else {
+  } else if (dev_read_bool(dev, "output-high")) {
+    hog->gpiod_flags = GDF_OUT | GDF_OUT_ACTIVE;
+  } else if (dev_read_bool(dev, "output-low")) {
     hog->gpiod_flags = GDF_OUT;
-    if (dev_read_bool(dev, "output-high")) {
-      hog->value = 1;
-    } else if (!dev_read_bool(dev, "output-low")) {
-      printf("%s: missing gpio-hog state.\n", __func__);
-      return -EINVAL;
-    }
+  } else {
+    printf("%s: missing gpio-hog state.\n", __func__);
+    return -EINVAL;
   }
   if (int err = dev_read_u32_array(dev, "gpios", hog->val, 2)) {
     printf("%s: wrong gpios property, 2 values needed %d\n", __func__, err);
@@ -92,10 +89,7 @@ int gpio_hog_of_to_plat(udevice *dev) {
 int gpio_hog_probe(udevice *dev) {
   auto *hog = plat<gpio_hog_data>(dev);
   gpio_desc *line = &priv<gpio_hog_priv>(dev)->gpiod;
-  if (int err =
-          gpio_dev_request_index(dev->parent, dev->name, "gpio-hog", hog->val[0], hog->gpiod_flags, hog->val[1], line))
-    return err;
-  return hog->gpiod_flags == GDF_OUT ? dm_gpio_set_value(line, hog->value) : 0;
+  return gpio_dev_request_index(dev->parent, dev->name, "gpio-hog", hog->val[0], hog->gpiod_flags, hog->val[1], line);
 }
 
 }  // namespace

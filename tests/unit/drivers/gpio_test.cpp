@@ -13,11 +13,13 @@ namespace {
 struct Line {
   bool output, level;
   ulong flags;
+  bool was_high;
 } lines[16];
 
 int direction_input(udevice *, uint offset) { return lines[offset].output = false, 0; }
 int direction_output(udevice *, uint offset, int value) {
   lines[offset].output = true;
+  lines[offset].was_high |= value;
   return lines[offset].level = value, 0;
 }
 int get_value(udevice *, uint offset) { return lines[offset].level; }
@@ -157,6 +159,7 @@ TEST_F(Gpio, NamesAndNumbersFindLines) {
 TEST_F(Gpio, HogsAreDrivenAtStartUp) {
   dm_probe_devices(dm_root(), false);
   EXPECT_TRUE(lines[9].output && !lines[9].level) << "active low";
+  EXPECT_FALSE(lines[9].was_high) << "even a short pulse could switch a supply off";
   udevice *hog;
   EXPECT_EQ(uclass_find_device_by_name(UCLASS_NOP, "power", &hog), 0);
   EXPECT_TRUE(console_output.starts_with("gpio_hog_of_to_plat: missing gpio-hog state.\n")) << console_output;
