@@ -263,8 +263,10 @@ int vexa_spi_set_speed(udevice *bus, uint hz) {
   auto *state = priv<vexa_spi_priv>(bus);
   if (hz == state->cur_hz && hz) return 0;
   constexpr ulong kLeastDivider = 2, kMostDivider = 256;
-  ulong divider = hz ? (state->bus_clk_rate + hz - 1) / hz : 0;
-  if (divider < kLeastDivider || divider > kMostDivider) return -EINVAL;
+  if (!hz) return -EINVAL;
+  // A chip may allow a higher speed than the controller has.
+  ulong divider = std::max((state->bus_clk_rate + hz - 1) / hz, kLeastDivider);
+  if (divider > kMostDivider) return -EINVAL;
   plat<vexa_spi_plat>(bus)->base.set(Configuration1::rate, u32(std::bit_width(divider - 1)) - 1);
   state->cur_hz = hz;
   return 0;

@@ -120,8 +120,9 @@ TEST_F(SerialFlash, AFaultyChipIsReported) {
   EXPECT_TRUE(std::ranges::equal(session.memory(kMemory, 0x100), std::span(content).first(0x100)));
 }
 
-// In this test, the SPI controller transfers at most 1023 bytes at a time. Its clock can't be divided to every speed.
-// Like most device trees, this one marks the chip select as active-low.
+// In this test, the SPI controller transfers at most 1023 bytes at a time. Its clock can't be divided to every speed;
+// chips that allow more than its fastest one get that. Like most device trees, this one marks the chip select as
+// active-low.
 TEST(SpiController, SplitsLongTransfersAndChecksTheSpeed) {
   constexpr char kActiveLow[] =
       "soc@0 { bus@42080000 { spi@40230000 { cs-gpios = <&{/soc@0/pinctrl@44240000/gpio@442c0000} 4 1>; }; }; };";
@@ -139,7 +140,7 @@ TEST(SpiController, SplitsLongTransfersAndChecksTheSpeed) {
     EXPECT_TRUE(std::ranges::equal(session.memory(address, 0x3007), std::span(content).subspan(0x11, 0x3007)));
   }
   EXPECT_NE(session.run_command("sspi 0:0@300000 16 9f00").find("Cannot set speed (err=-22)\n"), std::string::npos);
-  EXPECT_EQ(session.run_ok("sspi 0:0@20000000 24 9f0000"), "FF\nEF\n70\n");
+  EXPECT_EQ(session.run_ok("sspi 0:0@400000000 24 9f0000"), "FF\nEF\n70\n");
   EXPECT_EQ(session.run_ok("sspi 0:5 8 9f"), "FF\n") << "there is no chip";
   session.run_ok("sf read 90000000 0 10");
   session.board().spi.set_short_counter(false);  // other tests use the same board
