@@ -206,7 +206,7 @@ DRIVER(gpio_vexa) = {
     .remove = gpio_vexa_remove,
     .priv_auto = sizeof(vexa_gpio_priv),
     .ops = &gpio_vexa_ops,
-    .flags = DRVF_OS_PREPARE,
+    .flags = DRVF_OS_PREPARE | DRVF_VITAL,
 };
 
 }  // namespace tarn

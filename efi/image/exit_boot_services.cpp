@@ -25,6 +25,8 @@ void signal_exit() {
 void stop_devices() {
   bootm_disable_interrupts();
   board_quiesce_devices();
+  // Devices that others depend on are removed last.
+  dm_remove_devices_flags(DM_REMOVE_ACTIVE_ALL | DM_REMOVE_NON_VITAL);
   dm_remove_devices_flags(DM_REMOVE_ACTIVE_ALL);
 }
 

@@ -134,6 +134,18 @@ class SpiNorAtExit : public testing::TestWithParam<WayToLeave> {};
 TEST_P(SpiNorAtExit, IsInItsPowerOnState) {
   std::string nodes = kNodes;
   for (size_t at = nodes.find("ommanager"); (at = nodes.find("<4>", at)) != nodes.npos;) nodes[at + 1] = '8';
+  // A chip select is still needed when the chips are removed, even if the pin controller comes first in the tree.
+  nodes += R"(
+    aliases { spi0 = &last; };
+    soc@0 {
+      bus@42080000 { /delete-node/ spi@40230000; };
+      last: spi@40230000 {
+        compatible = "zq,vexor25-spi"; reg = <0x40230000 0x400>; #address-cells = <1>; #size-cells = <0>;
+        clocks = <&{/soc@0/clock-controller@44200000} 272>; resets = <&{/soc@0/clock-controller@44200000} 22>;
+        cs-gpios = <&{/soc@0/pinctrl@44240000/gpio@442c0000} 4 1>;
+        spi-nor@0 { compatible = "jedec,spi-nor"; reg = <0>; status = "disabled"; spi-max-frequency = <50000000>; };
+      };
+    };)";
   auto long_addresses = std::make_shared<SpiNor>(simboard::spi_nor_kind("W25Q256FV"));
   auto octal = std::make_shared<SpiNor>(simboard::spi_nor_kind("MX25LM51245G"));
   Session session{{.tree = board_tree_with(nodes), .spi_nand = true, .spi_nor = true}, [&](Board &board) {
@@ -147,6 +159,8 @@ TEST_P(SpiNorAtExit, IsInItsPowerOnState) {
   constexpr uint32_t kStayHere = 0x14000000;
   const uint64_t kernel[8] = {kStayHere, 0, 0x1000, 0xa, 0, 0, 0, 0x644d5241};
   session.write_memory(0x90000000, std::as_bytes(std::span(kernel)));
+  session.write_memory(0x91000000,
+                       simboard::read_file(BUILD_DIRECTORY "/firmware/efi_applications/after_the_loader.efi"));
   session.type(std::string(GetParam().command) + "\n");
   EXPECT_EQ(session.run_to_end(), GetParam().end);
   EXPECT_FALSE(long_addresses->uses_long_addresses());
@@ -158,6 +172,7 @@ INSTANTIATE_TEST_SUITE_P(
     , SpiNorAtExit,
     testing::Values(WayToLeave{"reset", Session::End::kReset}, WayToLeave{"poweroff", Session::End::kPowerOff},
                     WayToLeave{"setenv efi_selftest reset system; bootefi selftest", Session::End::kReset},
+                    WayToLeave{"bootefi 91000000:10000", Session::End::kReset},
                     WayToLeave{"booti 90000000 - $fdtcontroladdr", Session::End::kStillRunning}),
     [](auto &info) { return std::string(info.param.command, 5); });
 
