@@ -88,5 +88,19 @@ TEST_F(OtherSystems, VxworksCanBootAsLinuxDoes) {
   EXPECT_NE(session.transcript().find("Starting kernel ..."), std::string::npos);
 }
 
+// Older versions of Linux use CP15 barriers before they enable them, and none sets the two bits for WFI and WFE. The
+// last two bits would give page tables another format.
+TEST_F(OtherSystems, KernelsOf32BitsFindTheSettingsAfterAReset) {
+  constexpr uint64_t kBarriersWork = 1 << 5, kWfiWorks = 1 << 16, kWfeWorks = 1 << 18;
+  constexpr uint64_t kTexRemap = 1 << 28, kAccessFlag = 1 << 29;
+  session.write_memory(kImage, LegacyImage{.arch = 2, .load = kLoad, .entry = kLoad}.with("\xfe\xff\xff\xea"));
+  session.board().cpu.stop_at_handover(true);
+  session.type("bootm 8f800000 - $fdtcontroladdr\r");
+  ASSERT_EQ(session.run_to_end(), Session::End::kHandover) << session.transcript();
+  uint64_t settings = session.board().cpu.read_system_register({0, 1, 0, 0});
+  EXPECT_EQ(settings & (kBarriersWork | kWfiWorks | kWfeWorks | kTexRemap | kAccessFlag),
+            kBarriersWork | kWfiWorks | kWfeWorks);
+}
+
 }  // namespace
 }  // namespace tarn

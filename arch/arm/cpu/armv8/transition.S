@@ -56,8 +56,10 @@ armv8_switch_to_el1:
 	msr	hstr_el2, xzr
 	mov	x6, #(3 << 20)
 	msr	cpacr_el1, x6
-	load	x6, 0x30c00800
-	msr	sctlr_el1, x6
+	load	x6, 0x00c50838			/* as after a reset: no CP15 barrier, WFI or WFE is trapped */
+	cbz	x5, 2f
+	orr	x6, x6, #(3 << 28)		/* in AArch32, these bits change the format of page tables */
+2:	msr	sctlr_el1, x6
 	mov	x6, sp
 	msr	sp_el1, x6
 	mrs	x6, vbar_el2
