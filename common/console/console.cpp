@@ -111,6 +111,11 @@ void flush() {
   else the_console_port().flush();
 }
 
+void begin_fatal_message() {
+  const bool had_console = std::exchange(gd->have_console, 1);  // first, because the next line may crash, too
+  if (!had_console) the_console_port().use_running();
+}
+
 int tstc() {
   if (!input_enabled()) return 0;
   return sets_in_use() ? console_tstc(stdin_file) : the_console_port().tstc();

@@ -44,6 +44,7 @@ struct console_port {
   void (*flush)();
   int (*getc)();
   int (*tstc)();
+  void (*use_running)();  // chooses a port that can already send, for a fatal message before there is a console
 };
 LINKER_LIST(console_port, console_port)
 #define CONSOLE_PORT(entry) LINKER_LIST_ENTRY(::tarn::console_port, console_port, entry)
@@ -66,6 +67,8 @@ int getchar();
 // an escape sequence.
 std::optional<char> term_get_char(ulong patience_us);
 void fputs(int file, const char *text);  // even if the console is silent
+
+void begin_fatal_message();  // makes output possible even before there is a console
 
 // Returns 1 if Ctrl-C was pressed. Consumes one waiting character, whichever it is.
 int ctrlc();

@@ -16,6 +16,7 @@ namespace tarn {
 }
 
 void panic_unchecked(const char *format, ...) {
+  begin_fatal_message();
   va_list arguments;
   va_start(arguments, format);
   vprintf(format, arguments);
@@ -24,6 +25,7 @@ void panic_unchecked(const char *format, ...) {
 }
 
 void panic_str(const char *text) {
+  begin_fatal_message();
   puts(text);
   panic_finish();
 }

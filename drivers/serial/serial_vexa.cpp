@@ -1,4 +1,5 @@
 // Driver for the SoC's USART and UART blocks, in the register layouts of its older and newer generations.
+#include "arch/global_data.h"
 #include "common/console/log.h"
 #include "common/time/timing.h"
 #include "drivers/clk/clk.h"
@@ -53,6 +54,10 @@ struct vexax7_serial_plat {
   u32 status() const { return base.read(layout().isr); }
   u32 enable_bit() const { return 1u << uart_info->uart_enable_bit; }
   u32 running_bits() const { return enable_bit() | Cr1::transmit | Cr1::receive; }
+  bool can_send() const {
+    const u32 needed = enable_bit() | Cr1::transmit;
+    return (base.read(layout().cr1) & needed) == needed;
+  }
 };
 
 // Waits until the line has sent everything. Switching the port off or resetting it discards the rest.
@@ -63,6 +68,7 @@ void drain(const vexax7_serial_plat *uart) {
 
 int vexa_serial_setbrg(udevice *dev, int baudrate) {
   const auto *uart = plat<vexax7_serial_plat>(dev);
+  if (!uart->clock_rate) return 0;  // until relocation, the port keeps its speed
   if (baudrate <= 0) return -EINVAL;
   const UartLayout &reg = uart->layout();
   u32 divisor = (u32(uart->clock_rate) + u32(baudrate) / 2) / u32(baudrate);
@@ -100,7 +106,9 @@ int vexa_serial_putc(udevice *dev, char ch) {
 }
 
 int vexa_serial_pending(udevice *dev, bool input) {
-  u32 status = plat<vexax7_serial_plat>(dev)->status();
+  const auto *uart = plat<vexax7_serial_plat>(dev);
+  if (!input && !uart->can_send()) return -EIO;
+  u32 status = uart->status();
   return input ? bool(status & Isr::received) : !(status & Isr::transmit_empty);
 }
 
@@ -127,7 +135,9 @@ int vexa_serial_setconfig(udevice *dev, uint config) {
 int vexa_serial_of_to_plat(udevice *dev) {
   fdt_addr_t address = dev_read_addr(dev);
   if (address == FDT_ADDR_T_NONE) return -EINVAL;
-  plat<vexax7_serial_plat>(dev)->base = Mmio{address};
+  auto *uart = plat<vexax7_serial_plat>(dev);
+  uart->base = Mmio{address};
+  uart->uart_info = &kVariants[dev_get_driver_data(dev)];
   return 0;
 }
 
@@ -136,25 +146,27 @@ void pulse_reset(udevice *dev) {
   if (!reset_get_by_index(dev, 0, &reset)) (void)reset_pulse(&reset);  // without a console, errors can't be reported
 }
 
+// Returns the clock's rate or a negative error.
+long start_clock(udevice *dev) {
+  clk clock;
+  int error = clk_get_by_index(dev, 0, &clock);
+  if (!error) error = clk_enable(&clock);
+  return error ?: long(clk_get_rate(&clock)) ?: -EINVAL;
+}
+
 int vexa_serial_probe(udevice *dev) {
   auto *uart = plat<vexax7_serial_plat>(dev);
-  uart->uart_info = &kVariants[dev_get_driver_data(dev)];
-
-  clk clock;
-  if (int ret = clk_get_by_index(dev, 0, &clock); ret < 0) return ret;
-  if (int ret = clk_enable(&clock)) {
+  const long rate = start_clock(dev);
+  if (rate < 0) {
     dev_err(dev, "failed to enable clock\n");
-    return ret;
-  }
-  drain(uart);  // what the earlier boot stage, or the loader before relocation, has written
-  pulse_reset(dev);
-
-  long rate = long(clk_get_rate(&clock));
-  if (rate <= 0) {
-    clk_disable(&clock);
-    return rate ? int(rate) : -EINVAL;
+    // Before relocation, the clock may not be available yet, and nobody sees the message. If the earlier boot stage has
+    // used the port, it works as it is.
+    return gd->flags & GD_FLG_RELOC || !uart->can_send() ? int(rate) : 0;
   }
   uart->clock_rate = rate;
+
+  drain(uart);  // what the earlier boot stage, or the loader before relocation, has written
+  pulse_reset(dev);
 
   Reg32 cr1 = uart->layout().cr1;
   uart->base.clear_bits(cr1, uart->running_bits());

@@ -4,6 +4,7 @@
 #include "arch/arm/cpu/armv8/cpu.h"
 #include "arch/arm/cpu/armv8/system_registers.h"
 #include "arch/global_data.h"
+#include "common/console/console.h"
 #include "common/panic/panic.h"
 #include "common/text/format.h"
 #include "efi/efi_loader.h"
@@ -11,6 +12,11 @@
 
 namespace tarn {
 namespace {
+
+void begin_dump() {
+  efi_restore_gd();
+  begin_fatal_message();
+}
 
 void show_regs(const pt_regs *regs) {
   if (gd->flags & GD_FLG_RELOC)
@@ -71,7 +77,7 @@ bool has_fault_address(uint exception) {
 extern "C" {
 
 [[noreturn]] void do_sync(const pt_regs *regs) {
-  efi_restore_gd();
+  begin_dump();
   printf("\"Synchronous Abort\" handler, esr 0x%08lx", regs->esr);
   if (has_fault_address(class_of(regs)) && current_el() < 3)
     printf(", far 0x%lx", current_el() == 1 ? READ_SYSREG(far_el1) : READ_SYSREG(far_el2));
@@ -81,7 +87,7 @@ extern "C" {
 
 #define EXCEPTION_HANDLER(handler, first_line)       \
   [[noreturn]] void handler(const pt_regs *regs) {   \
-    efi_restore_gd();                                \
+    begin_dump();                                    \
     printf(first_line ", esr 0x%08lx\n", regs->esr); \
     crash(regs);                                     \
   }

@@ -178,6 +178,39 @@ TEST(Startup, NodesThatStopTheStartAreNamed) {
   }
 }
 
+// Before there is a console, messages need a port that the earlier boot stage has left ready to send.
+TEST(Startup, ErrorsBeforeThereIsAConsoleAreReported) {
+  constexpr uint64_t kControl = 0x400e0000, kDivisor = 0x400e000c;
+  constexpr uint64_t kBootContext = simboard::Tamp::kBase + simboard::Tamp::kBootContext;
+  constexpr uint32_t kHyperFlash = 0x8100;  // read before there is a console
+  auto options = [&](const std::string &damage) {
+    return BoardOptions{.tree = board_tree_with(damage),
+                        .presets = {{kBootContext, kHyperFlash}, {kDivisor, 0x22c}, {kControl, 0x20000009}}};
+  };
+  // The board restarts, so that firmware on trial is given up.
+  Session silent_firmware{options("firmware { scmi { arm,smc-id = <0x82001234>; }; };")};
+  silent_firmware.expect("can't use the secure firmware's clocks: ");
+  silent_firmware.expect("No serial driver found");
+  EXPECT_EQ(silent_firmware.run_to_end(), Session::End::kReset);
+
+  // The clocks are available after relocation.
+  Session{options("firmware { scmi { /delete-property/ bootph-all; }; };")}.boot_to_prompt();
+  Session{options("soc@0 { clock-controller@44200000 { /delete-property/ bootph-all; }; };")}.boot_to_prompt();
+
+  BoardOptions wrong_memory = options("soc@0 { sram@a040000 { ranges = <0 0xa100000 0x1000>; }; };");
+  wrong_memory.rubbish_behind_image = true;
+  Session crash{wrong_memory};
+  crash.expect("esr 0x96000010, far 0xa100004");
+  EXPECT_EQ(crash.run_to_end(), Session::End::kReset);
+  wrong_memory.presets.pop_back();  // the port is off
+  EXPECT_EQ(Session{wrong_memory}.run_to_end(), Session::End::kReset);
+
+  const std::string flash = "memory-controller@40430000 { status = \"okay\"; reg = <0x4f000000 0x400>; };";
+  Session{options("soc@0 { ommanager@40500000 {" + flash + "}; };")}.expect("esr 0x96000010, far 0x4f000000");
+  Session{options("soc@0 { clock-controller@44200000 { /delete-property/ access-controllers; }; };")}.expect(
+      "Failed to parse");
+}
+
 // The earlier boot stage stores how the board was started in a register that survives a reset. The loader obeys a
 // forced mode once, and clears it.
 TEST(Startup, AForcedBootModeIsUsedOnce) {

@@ -2,6 +2,7 @@
 // clocks of the secure firmware. A parent is a position in the "clocks" list of the controller's node, as described in
 // dts/clocks.dtsi.
 #include "clk_vexa.h"
+#include "common/console/log.h"
 #include "drivers/core/device_read.h"
 #include "lib/error_codes.h"
 
@@ -252,7 +253,8 @@ int vexor25_clk_probe(udevice *dev) {
   if (dev_read_addr(dev_get_parent(dev)) == FDT_ADDR_T_NONE) return -EINVAL;
   // Probe the secure firmware's clocks first: they are the parents of ours. A failure isn't fatal.
   udevice *firmware_clocks;
-  (void)uclass_get_device_by_driver(UCLASS_CLK, lists_driver_lookup_name("scmi_clk"), &firmware_clocks);
+  int error = uclass_get_device_by_driver(UCLASS_CLK, lists_driver_lookup_name("scmi_clk"), &firmware_clocks);
+  if (error && error != -ENODEV) dev_err(dev, "can't use the secure firmware's clocks: %d\n", error);
   (void)vexa_rcc_init(dev, &vexor25_data);  // drivers report missing clocks themselves
   return 0;
 }

@@ -136,7 +136,9 @@ void Usart::write(uint32_t offset, unsigned, uint32_t value) {
     case kReceiverTimeout: state.receiver_timeout = value; break;
     case kIcr: state.errors &= ~(value & kErrors); break;
     case kTdr:
-      if (!was_enabled || !(state.cr1 & kTransmitterEnable)) break;
+      if (!was_enabled || !(state.cr1 & kTransmitterEnable))
+        return violation("a character is written while the transmitter is off: there is never room for another",
+                         offset);
       state.waiting = false;
       clock_.end_of_wait();
       if (uint32_t baud = baud_rate()) {
