@@ -242,6 +242,7 @@ constinit const init_fnc_t init_sequence_f[] = {
     init_baud_rate,
     serial_init,
     console_init_f,
+    unmask_serrors,  // not before: one that the earlier boot stage has caused stays pending until it can be reported
     display_options,
     print_resetinfo,
     print_cpuinfo,

@@ -17,6 +17,7 @@ void run_steps(std::span<const init_fnc_t> steps);
 [[nodiscard]] int dram_init();
 [[nodiscard]] int console_init_f();
 [[nodiscard]] int console_init_r();
+extern "C" [[nodiscard]] int unmask_serrors();  // they cause a crash dump
 
 // Called by the last step: preboot script, countdown, boot command, then the interactive shell, which never ends.
 [[noreturn]] void main_loop();

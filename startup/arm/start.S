@@ -42,10 +42,16 @@ at_el1:
 	mov	x1, #(3 << 20)
 	msr	cpacr_el1, x1
 level_ready:
-	msr	daifclr, #4			/* unmask SErrors: they cause a crash dump */
 	isb
 	msr	spsel, #1
 	b	_main
+
+/* A step of start-up. */
+.globl unmask_serrors
+unmask_serrors:
+	msr	daifclr, #4
+	mov	w0, #0
+	ret
 
 /* Sets the vector base of the current level to the table in the running copy of the image. */
 .globl c_runtime_cpu_setup

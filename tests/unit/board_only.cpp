@@ -14,6 +14,7 @@
 #include "env/env.h"
 #include "memory_map/lmb.h"
 #include "memory_map/ram.h"
+#include "startup/run_steps.h"
 
 namespace tarn {
 
@@ -53,6 +54,7 @@ bool mmu_is_mapped(phys_addr_t, phys_size_t) { return true; }
 
 uint current_el() { return 2; }
 extern "C" {
+int unmask_serrors() { return 0; }
 void armv8_switch_to_el2(u64, u64, u64, u64, u64, u64) { abort(); }
 void armv8_switch_to_el1(u64, u64, u64, u64, u64, u64) { abort(); }
 int save_context(jump_context *) { return 0; }
