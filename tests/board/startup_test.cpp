@@ -56,6 +56,17 @@ INSTANTIATE_TEST_SUITE_P(Board, EntryTest,
                                                "1 GiB"}),
                          [](auto &info) { return std::string(info.param.name); });
 
+// The first one's translation tables are where the second one puts itself, because its tree reserves less.
+TEST(Startup, ALoaderCanBeStartedByAnother) {
+  Session session{{.tree = board_tree_with("reserved-memory { top@bfe00000 { reg = <0 0xbfe00000 0 0x200000>; }; };")}};
+  session.boot_to_prompt();
+  const Bytes &image = session.board().options().image;
+  session.write_memory(simboard::kLoaderAddress, image);
+  session.write_memory(simboard::kLoaderAddress + image.size(), board_tree_with(""));
+  session.type("go 89800000\n");
+  session.boot_to_prompt();
+}
+
 TEST(Startup, RelocatesItselfToTheTopOfMemory) {
   Session session = Session::booted();
   uint64_t pc = session.board().cpu.pc();

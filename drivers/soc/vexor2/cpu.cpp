@@ -153,6 +153,7 @@ void *board_fdt_blob_setup(int *err) {
 }
 
 int arch_cpu_init() {
+  dcache_disable();  // if another loader has started this one, its translation tables are about to be overwritten
   icache_enable();
   gd->arch.tlb_size = kEarlyTablesSize;
   gd->arch.tlb_addr = reinterpret_cast<ulong>(early_tlb);
