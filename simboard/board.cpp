@@ -125,12 +125,14 @@ Board::Board(BoardOptions options)
     for (Peripheral *peripheral : peripherals_)
       if (peripheral->wiring == &wiring) peripheral->reset_line();
   };
+  scmi->peripheral_reset = [this](std::string_view name) {
+    if (const Wiring *wiring = wiring_of(name)) rcc.peripheral_reset(*wiring);
+  };
   rcc.clock_stops = [this](const Wiring &wiring) {
     for (Peripheral *peripheral : peripherals_)
       if (const char *work = peripheral->wiring == &wiring ? peripheral->at_work() : nullptr)
         rules.violation(peripheral->name, std::string("its clock is switched off although ") + work);
   };
-  rng.has_kernel_clock = [this] { return supply.firmware_clock_runs(*rng.wiring); };
   cpu.set_leaving([this](bool with_caches_on) {
     if (!with_caches_on) caches.check_written_back();
     for (Peripheral *peripheral : peripherals_)

@@ -130,7 +130,8 @@ Status clock_message(ScmiState &state, bool version3, uint32_t message, Words in
   }
 }
 
-Status reset_message(ScmiState &state, uint32_t message, Words in, Response &out) {
+Status reset_message(ScmiServer &server, uint32_t message, Words in, Response &out) {
+  ScmiState &state = server.state;
   enum : uint32_t { kVersion = 0, kAttributes = 1, kDomainAttributes = 3, kReset = 4 };
   enum : uint32_t { kAutonomous = 1, kAssert = 2 };
   if (message == kVersion || message == kAttributes) {
@@ -151,6 +152,7 @@ Status reset_message(ScmiState &state, uint32_t message, Words in, Response &out
   }
   if (reset_state || flags > kAssert) return kInvalidParameters;
   domain->asserted = flags == kAssert;  // an autonomous reset ends by itself
+  if (flags && server.peripheral_reset) server.peripheral_reset(domain->name);
   return kSuccess;
 }
 
@@ -219,7 +221,7 @@ ScmiServer::Reply ScmiServer::answer(Message request) {
   uint32_t message = header & 0xff, type = header >> 8 & 3, protocol = header >> 10 & 0xff;
   Status status = type ? kProtocolError : kNotSupported;
   if (!type && protocol == kClockProtocol) status = clock_message(state, clock_version3, message, words, out);
-  if (!type && protocol == kResetProtocol) status = reset_message(state, message, words, out);
+  if (!type && protocol == kResetProtocol) status = reset_message(*this, message, words, out);
   if (!type && protocol == kVoltageProtocol) status = voltage_message(state, message, words, out);
   return out.take(status);
 }

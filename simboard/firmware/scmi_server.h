@@ -5,6 +5,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <string_view>
 #include <vector>
@@ -54,6 +55,8 @@ class ScmiServer : public SecureService {
   // Answers the request in a channel of shared memory; called when the channel's doorbell is rung.
   void serve_channel(std::span<std::byte> channel);
   static void open_channel(std::span<std::byte> channel);
+
+  std::function<void(std::string_view name)> peripheral_reset;  // called when a reset begins
 
   bool clock_version3 = false;  // speaks version 3 of the clock protocol instead of version 1
   ScmiState state;

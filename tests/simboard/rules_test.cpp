@@ -58,6 +58,9 @@ TEST_F(RulesTest, PeripheralsNeedClockAndReleaseFromReset) {
   EXPECT_EQ(stop, Cpu::Stop::kRequested) << report();
   run({{0x44240000, 0}});
   EXPECT_EQ(report().find("gpioa: used while its clock is off"), 0u) << report();
+  run({{0x40430000, 0}},
+      [](Board &board) { board.scmi->state.clocks[116].on = board.scmi->state.resets[5].asserted = true; });
+  EXPECT_EQ(report().find("ospi1: used while it is held in reset"), 0u) << report();
 }
 
 TEST_F(RulesTest, TheFirewallIsObeyed) {
@@ -82,10 +85,7 @@ TEST_F(RulesTest, ChangingAnEnabledPortIsReported) {
   EXPECT_EQ(stop, Cpu::Stop::kRequested) << report();
 }
 
-TEST_F(RulesTest, MissingClocksAndUnsynchronisedReadsAreReported) {
-  run({});
-  board->rng.write(0, 4, board->rng.read(0, 4) | 1 << 2);
-  EXPECT_EQ(report().find("rng: switched on without a clock for its noise source"), 0u) << report();
+TEST_F(RulesTest, UnsynchronisedReadsAreReported) {
   run({});
   for (uint32_t key : {0xca, 0x53}) board->rtc.write(0x24, 4, key);
   EXPECT_TRUE(board->rtc.left_undone());
@@ -103,7 +103,7 @@ TEST_F(RulesTest, ResetRegistersSetAndClear) {
 }
 
 constexpr uint64_t kWatchdog = 0x44010000;
-constexpr std::pair<uint64_t, uint32_t> kClockOn{Rcc::kBase + 0x884, 2};
+constexpr std::pair<uint64_t, uint32_t> kClockOn{Rcc::kBase + 0x888, 2};
 
 TEST_F(RulesTest, AnUnservicedWatchdogResetsTheBoard) {
   run({kClockOn, {kWatchdog, 0x5555}, {kWatchdog + 4, 6}, {kWatchdog + 8, 1249}, {kWatchdog, 0xcccc}});

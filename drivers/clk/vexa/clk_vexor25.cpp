@@ -1,5 +1,5 @@
 // The clocks of this SoC that the loader can reach: 140, each with a gate and some with a multiplexer, fed by the
-// clocks of the secure firmware. A parent is a position in the "clocks" list of the controller's node, as described in
+// clocks of the secure firmware. A parent is a position in the "clocks" list of the controller's node in
 // dts/clocks.dtsi.
 #include "clk_vexa.h"
 #include "common/console/log.h"
@@ -10,26 +10,25 @@ namespace tarn {
 namespace {
 
 // Name, register and bit of each gate. Clocks of one peripheral often share a gate. Gates that none of our clocks uses
-// are named by their number. Known to match the real SoC are ADC12, DSI, ETH1, I2C1, IS2M, LTDC, MCO1, MCO2, USART2 and
-// VREF, and the registers of ADC3, DTS, LVDS, USB2PHY1, USB2PHY2 and USB3PCIEPHY. Check the others in its manual.
+// are named by their number.
 // clang-format off
 #define VEXOR25_GATES(X) \
-  X(ADC12, 0x7e8, 1) X(ADC3, 0x7ec, 1) X(ADF1, 0x7d8, 1) X(CCI, 0x860, 1) X(CRC, 0x8b0, 1) X(CRYP1, 0x87c, 1) \
-  X(CRYP2, 0x880, 1) X(CSI, 0x858, 1) X(DCMIPP, 0x85c, 1) X(9, 0x560, 1) X(DSI, 0x844, 1) \
+  X(ADC12, 0x7e8, 1) X(ADC3, 0x7ec, 1) X(ADF1, 0x7dc, 1) X(CCI, 0x860, 1) X(CRC, 0x8b4, 1) X(CRYP1, 0x880, 1) \
+  X(CRYP2, 0x884, 1) X(CSI, 0x858, 1) X(DCMIPP, 0x85c, 1) X(9, 0x560, 1) X(DSI, 0x844, 1) \
   X(DTS, 0x8ac, 1) X(ETH1, 0x7f0, 5) X(ETH1MAC, 0x7f0, 1) X(ETH1RX, 0x7f0, 10) X(ETH1STP, 0x7f0, 4) \
   X(ETH1TX, 0x7f0, 8) X(ETH2, 0x7f4, 5) X(ETH2MAC, 0x7f4, 1) X(ETH2RX, 0x7f4, 10) X(ETH2STP, 0x7f4, 4) \
-  X(ETH2TX, 0x7f4, 8) X(ETHSW, 0x7f8, 1) X(23, 0x81c, 1) X(24, 0x820, 1) \
-  X(ETHSWREF, 0x7f8, 21) X(FDCAN, 0x7dc, 1) X(GPU, 0x83c, 1) X(HASH, 0x878, 1) X(HDP, 0x7e0, 1) \
+  X(ETH2TX, 0x7f4, 8) X(ETHSW, 0x818, 5) X(ETHSWMAC, 0x818, 1) X(24, 0x820, 1) \
+  X(ETHSWREF, 0x818, 21) X(FDCAN, 0x7e0, 1) X(GPU, 0x83c, 1) X(HASH, 0x87c, 1) X(HDP, 0x7e4, 1) \
   X(I2C1, 0x7a4, 1) X(I2C2, 0x7a8, 1) X(I2C3, 0x7ac, 1) X(I2C4, 0x7b0, 1) X(I2C5, 0x7b4, 1) X(I2C6, 0x7b8, 1) \
-  X(I2C7, 0x7bc, 1) X(I2C8, 0x7c0, 1) X(I3C1, 0x8b8, 1) X(I3C2, 0x8bc, 1) X(I3C3, 0x8c0, 1) X(I3C4, 0x8c4, 1) \
-  X(IS2M, 0x58c, 1) X(IWDG1, 0x884, 1) X(IWDG2, 0x888, 1) X(IWDG3, 0x88c, 1) X(IWDG4, 0x890, 1) \
-  X(IWDG5, 0x894, 1) X(LPTIM1, 0x744, 1) X(LPTIM2, 0x748, 1) X(LPTIM3, 0x74c, 1) X(LPTIM4, 0x750, 1) \
+  X(I2C7, 0x7bc, 1) X(I2C8, 0x7c0, 1) X(I3C1, 0x8c8, 1) X(I3C2, 0x8cc, 1) X(I3C3, 0x8d0, 1) X(I3C4, 0x8d4, 1) \
+  X(IS2M, 0x58c, 1) X(IWDG1, 0x888, 1) X(IWDG2, 0x88c, 1) X(IWDG3, 0x890, 1) X(IWDG4, 0x894, 1) \
+  X(IWDG5, 0x898, 1) X(LPTIM1, 0x744, 1) X(LPTIM2, 0x748, 1) X(LPTIM3, 0x74c, 1) X(LPTIM4, 0x750, 1) \
   X(LPTIM5, 0x754, 1) X(LPUART1, 0x7a0, 1) X(LTDC, 0x840, 1) X(LVDS, 0x850, 1) X(MCO1, 0x494, 8) \
-  X(MCO2, 0x498, 8) X(MDF1, 0x7d4, 1) X(OSPIIOM, 0x8d4, 1) X(60, 0x810, 1) X(PKA, 0x870, 1) \
-  X(RNG, 0x86c, 1) X(SAES, 0x874, 1) X(SAI1, 0x7c4, 1) X(SAI2, 0x7c8, 1) X(SAI3, 0x7cc, 1) X(SAI4, 0x7d0, 1) \
-  X(SDMMC1, 0x830, 1) X(SDMMC2, 0x834, 1) X(SDMMC3, 0x838, 1) X(SERC, 0x8b4, 1) X(SPDIFRX, 0x778, 1) \
+  X(MCO2, 0x498, 8) X(MDF1, 0x7d8, 1) X(OSPIIOM, 0x8bc, 1) X(60, 0x810, 1) X(PKA, 0x874, 1) \
+  X(RNG, 0x870, 1) X(SAES, 0x878, 1) X(SAI1, 0x7c4, 1) X(SAI2, 0x7c8, 1) X(SAI3, 0x7cc, 1) X(SAI4, 0x7d0, 1) \
+  X(SDMMC1, 0x830, 1) X(SDMMC2, 0x834, 1) X(SDMMC3, 0x838, 1) X(SERC, 0x8b8, 1) X(SPDIFRX, 0x778, 1) \
   X(SPI1, 0x758, 1) X(SPI2, 0x75c, 1) X(SPI3, 0x760, 1) X(SPI4, 0x764, 1) X(SPI5, 0x768, 1) X(SPI6, 0x76c, 1) \
-  X(SPI7, 0x770, 1) X(SPI8, 0x774, 1) X(STGEN, 0x8a4, 1) X(82, 0x568, 1) X(83, 0x564, 1) \
+  X(SPI7, 0x770, 1) X(SPI8, 0x774, 1) X(STGEN, 0x824, 1) X(82, 0x568, 1) X(83, 0x564, 1) \
   X(84, 0x56c, 1) X(TIM1, 0x700, 1) X(TIM10, 0x720, 1) X(TIM11, 0x724, 1) X(TIM12, 0x728, 1) \
   X(TIM13, 0x72c, 1) X(TIM14, 0x730, 1) X(TIM15, 0x734, 1) X(TIM16, 0x738, 1) X(TIM17, 0x73c, 1) \
   X(TIM2, 0x704, 1) X(TIM20, 0x740, 1) X(TIM3, 0x708, 1) X(TIM4, 0x70c, 1) X(TIM5, 0x710, 1) \
@@ -37,7 +36,7 @@ namespace {
   X(UART5, 0x78c, 1) X(UART7, 0x794, 1) X(UART8, 0x798, 1) X(UART9, 0x79c, 1) X(USART1, 0x77c, 1) \
   X(USART2, 0x780, 1) X(USART3, 0x784, 1) X(USART6, 0x790, 1) X(USB2PHY1, 0x800, 1) X(USB2PHY2, 0x804, 1) \
   X(USB3DR, 0x808, 1) X(USB3PCIEPHY, 0x80c, 1) X(USBH, 0x7fc, 1) X(USBTC, 0x814, 1) X(VDEC, 0x864, 1) \
-  X(VENC, 0x868, 1) X(VREF, 0x8a8, 1) X(WWDG1, 0x898, 1) X(WWDG2, 0x89c, 1)
+  X(VENC, 0x868, 1) X(VREF, 0x8a8, 1) X(WWDG1, 0x89c, 1) X(WWDG2, 0x8a0, 1)
 
 enum Gate : int {
 #define X(name, offset, bit) GATE_##name,
@@ -82,7 +81,6 @@ constexpr clk_parent_data dsiphy_src[] = {from_list(35), from_list(0)};
 constexpr clk_parent_data lvdsphy_src[] = {from_list(39), from_list(0)};
 constexpr clk_parent_data dts_src[] = {from_list(1), from_list(0), from_list(2)};
 
-// All of them, and their parents, are known to match the real SoC.
 constexpr vexa_mux_cfg vexor25_muxes[] = {
     {mco1_src, 0x494, 0, 1},        {mco2_src, 0x498, 0, 1},      {adc12_src, 0x7e8, 12, 1},
     {adc3_src, 0x7ec, 12, 2},       {usb2phy1_src, 0x800, 15, 1}, {usb2phy2_src, 0x804, 15, 1},
@@ -100,23 +98,21 @@ constexpr clock_config composite(uint id, const char *name, Mux mux, Gate gate, 
   return {id, name, {}, 0, security, gate, mux};
 }
 
-// Number in device trees, name, parent or multiplexer, gate, and `sec_id` for the access check. All numbers in device
-// trees are known to match the real SoC; parents and `sec_id` only for ck_ker_ltdc, clk_lanebyte, ck_ker_eth1,
-// ck_ker_eth1ptp, and the clocks of ADC12, I2C1, IS2M, MCO1, MCO2, USART2 and VREF. Check the others in its manual.
+// Number in device trees, name, parent or multiplexer, gate, and `sec_id` for the access check.
 constexpr clock_config vexor25_clock_cfg[] = {
     gated(101, "ck_icn_p_adc12", 7, GATE_ADC12, rif(58)),
     composite(308, "ck_ker_adc12", ADC12_SRC, GATE_ADC12, rif(58)),
     gated(102, "ck_icn_p_adc3", 7, GATE_ADC3, rif(59)),
     composite(309, "ck_ker_adc3", ADC3_SRC, GATE_ADC3, rif(59)),
-    gated(336, "ck_icn_p_adf1", 7, GATE_ADF1, rif(54)),
-    gated(337, "ck_ker_adf1", 49, GATE_ADF1, rif(54)),
+    gated(336, "ck_icn_p_adf1", 7, GATE_ADF1, rif(55)),
+    gated(337, "ck_ker_adf1", 49, GATE_ADF1, rif(55)),
     gated(104, "ck_icn_p_cci", 7, GATE_CCI, rif(88)),
     gated(207, "ck_icn_p_csi", 74, GATE_CSI, rif(86)),
     gated(290, "ck_ker_csi", 36, GATE_CSI, rif(86)),
     gated(291, "ck_ker_csitxesc", 37, GATE_CSI, rif(86)),
     gated(292, "ck_ker_csiphy", 38, GATE_CSI, rif(86)),
     gated(208, "ck_icn_p_dcmipp", 74, GATE_DCMIPP, rif(87)),
-    gated(105, "ck_icn_p_crc", 7, GATE_CRC, rif(108)),
+    gated(105, "ck_icn_p_crc", 7, GATE_CRC, rif(109)),
     gated(111, "ck_icn_p_cryp1", 7, GATE_CRYP1, rif(96)),
     gated(112, "ck_icn_p_cryp2", 7, GATE_CRYP2, rif(97)),
     gated(206, "ck_icn_p_ltdc", 74, GATE_LTDC, rif(80)),
@@ -127,29 +123,29 @@ constexpr clock_config vexor25_clock_cfg[] = {
     composite(289, "ck_ker_dsiphy", DSIPHY_SRC, GATE_DSI, rif(81)),
     composite(293, "ck_ker_lvdsphy", LVDSPHY_SRC, GATE_LVDS, rif(84)),
     composite(326, "ck_ker_dts", DTS_SRC, GATE_DTS, rif(107)),
-    gated(92, "ck_icn_p_eth1", 7, GATE_ETH1MAC, rif(60)),
-    gated(333, "ck_ker_eth1stp", 61, GATE_ETH1STP, rif(60)),
+    gated(92, "ck_icn_p_eth1", 7, GATE_ETH1, rif(60)),
+    gated(333, "ck_ker_eth1stp", 7, GATE_ETH1STP, rif(60)),
     gated(316, "ck_ker_eth1", 61, GATE_ETH1, rif(60)),
     gated(316, "ck_ker_eth1ptp", 63, GATE_ETH1, rif(60)),
     gated(329, "ck_ker_eth1mac", 7, GATE_ETH1MAC, rif(60)),
     gated(328, "ck_ker_eth1tx", 7, GATE_ETH1TX, rif(60)),
     gated(327, "ck_ker_eth1rx", 7, GATE_ETH1RX, rif(60)),
-    gated(93, "ck_icn_p_eth2", 7, GATE_ETH2MAC, rif(61)),
-    gated(334, "ck_ker_eth2stp", 62, GATE_ETH2STP, rif(61)),
+    gated(93, "ck_icn_p_eth2", 7, GATE_ETH2, rif(61)),
+    gated(334, "ck_ker_eth2stp", 7, GATE_ETH2STP, rif(61)),
     gated(317, "ck_ker_eth2", 62, GATE_ETH2, rif(61)),
     gated(317, "ck_ker_eth2ptp", 63, GATE_ETH2, rif(61)),
     gated(332, "ck_ker_eth2mac", 7, GATE_ETH2MAC, rif(61)),
     gated(331, "ck_ker_eth2tx", 7, GATE_ETH2TX, rif(61)),
     gated(330, "ck_ker_eth2rx", 7, GATE_ETH2RX, rif(61)),
-    gated(97, "ck_icn_p_ethsw", 7, GATE_ETHSW, rif(62)),
-    gated(322, "ck_ker_ethsw", 67, GATE_ETHSW, rif(62)),
-    gated(323, "ck_ker_ethswref", 67, GATE_ETHSWREF, rif(62)),
-    gated(188, "ck_icn_p_fdcan", 72, GATE_FDCAN, rif(55)),
-    gated(287, "ck_ker_fdcan", 33, GATE_FDCAN, rif(55)),
-    gated(91, "ck_icn_m_gpu", 10, GATE_GPU, rif(79)),
-    gated(340, "ck_ker_gpu", 66, GATE_GPU, rif(79)),
+    gated(97, "ck_icn_p_ethsw", 7, GATE_ETHSWMAC, rif(70)),
+    gated(322, "ck_ker_ethsw", 61, GATE_ETHSW, rif(70)),
+    gated(323, "ck_ker_ethswref", 67, GATE_ETHSWREF, rif(70)),
+    gated(188, "ck_icn_p_fdcan", 72, GATE_FDCAN, rif(56)),
+    gated(287, "ck_ker_fdcan", 33, GATE_FDCAN, rif(56)),
+    gated(91, "ck_icn_m_gpu", 66, GATE_GPU, rif(79)),
+    gated(340, "ck_ker_gpu", 78, GATE_GPU, rif(79)),
     gated(109, "ck_icn_p_hash", 7, GATE_HASH, rif(95)),
-    gated(203, "ck_icn_p_hdp", 73, GATE_HDP, rif(56)),
+    gated(203, "ck_icn_p_hdp", 73, GATE_HDP, rif(57)),
     gated(262, "ck_ker_i2c1", 19, GATE_I2C1, rif(41)),
     gated(263, "ck_ker_i2c2", 19, GATE_I2C2, rif(42)),
     gated(266, "ck_ker_i2c3", 20, GATE_I2C3, rif(43)),
@@ -176,7 +172,7 @@ constexpr clock_config vexor25_clock_cfg[] = {
     gated(300, "ck_ker_lpuart1", 46, GATE_LPUART1, rif(40)),
     composite(324, "ck_mco1", MCO1_SRC, GATE_MCO1, 108),
     composite(325, "ck_mco2", MCO2_SRC, GATE_MCO2, 109),
-    gated(282, "ck_ker_mdf1", 30, GATE_MDF1, rif(53)),
+    gated(282, "ck_ker_mdf1", 30, GATE_MDF1, rif(54)),
     gated(107, "ck_icn_p_ospiiom", 7, GATE_OSPIIOM, rif(111)),
     gated(114, "ck_icn_p_pka", 7, GATE_PKA, rif(93)),
     gated(110, "ck_icn_p_rng", 7, GATE_RNG, rif(92)),
@@ -192,7 +188,7 @@ constexpr clock_config vexor25_clock_cfg[] = {
     gated(313, "ck_ker_sdmmc1", 58, GATE_SDMMC1, rif(76)),
     gated(314, "ck_ker_sdmmc2", 59, GATE_SDMMC2, rif(77)),
     gated(315, "ck_ker_sdmmc3", 60, GATE_SDMMC3, rif(78)),
-    gated(202, "ck_icn_p_serc", 73, GATE_SERC, rif(109)),
+    gated(202, "ck_icn_p_serc", 73, GATE_SERC, rif(110)),
     gated(261, "ck_ker_spdifrx", 18, GATE_SPDIFRX, rif(30)),
     gated(272, "ck_ker_spi1", 23, GATE_SPI1, rif(22)),
     gated(259, "ck_ker_spi2", 17, GATE_SPI2, rif(23)),
@@ -202,7 +198,7 @@ constexpr clock_config vexor25_clock_cfg[] = {
     gated(275, "ck_ker_spi6", 25, GATE_SPI6, rif(27)),
     gated(276, "ck_ker_spi7", 25, GATE_SPI7, rif(28)),
     gated(298, "ck_ker_spi8", 44, GATE_SPI8, rif(29)),
-    gated(294, "ck_ker_stgen", 40, GATE_STGEN, rif(105)),
+    gated(294, "ck_ker_stgen", 40, GATE_STGEN, rif(73)),
     gated(219, "ck_ker_tim2", 76, GATE_TIM2, rif(1)),
     gated(220, "ck_ker_tim3", 76, GATE_TIM3, rif(2)),
     gated(221, "ck_ker_tim4", 76, GATE_TIM4, rif(3)),
@@ -229,14 +225,14 @@ constexpr clock_config vexor25_clock_cfg[] = {
     gated(279, "ck_ker_uart7", 28, GATE_UART7, rif(37)),
     gated(280, "ck_ker_uart8", 28, GATE_UART8, rif(38)),
     gated(281, "ck_ker_uart9", 29, GATE_UART9, rif(39)),
-    composite(320, "ck_ker_usb2phy1", USB2PHY1_SRC, GATE_USB2PHY1, rif(64)),
+    composite(320, "ck_ker_usb2phy1", USB2PHY1_SRC, GATE_USB2PHY1, rif(63)),
     gated(250, "ck_icn_m_usb2ohci", 11, GATE_USBH, rif(63)),
     gated(251, "ck_icn_m_usb2ehci", 11, GATE_USBH, rif(63)),
-    composite(296, "ck_ker_usb2phy2_en", USB2PHY2_SRC, GATE_USB2PHY2, rif(65)),
+    composite(296, "ck_ker_usb2phy2_en", USB2PHY2_SRC, GATE_USB2PHY2, rif(66)),
     gated(214, "ck_icn_p_usb3pciephy", 74, GATE_USB3PCIEPHY, rif(67)),
     composite(295, "ck_ker_usb3pciephy", USB3PCIPHY_SRC, GATE_USB3PCIEPHY, rif(67)),
     gated(252, "ck_icn_m_usb3dr", 11, GATE_USB3DR, rif(66)),
-    gated(321, "ck_ker_usb2phy2", 65, GATE_USB2PHY2, rif(65)),
+    gated(321, "ck_ker_usb2phy2", 65, GATE_USB3DR, rif(66)),
     gated(212, "ck_icn_p_usbtc", 74, GATE_USBTC, rif(69)),
     gated(335, "ck_ker_usbtc", 42, GATE_USBTC, rif(69)),
     gated(216, "ck_icn_p_vdec", 74, GATE_VDEC, rif(89)),

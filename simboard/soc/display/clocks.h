@@ -14,12 +14,12 @@ class DisplayClocks {
   explicit DisplayClocks(const Rcc &rcc) : rcc_(rcc) {}
   void set_firmware(const ScmiServer &server) { server_ = &server; }
 
-  uint64_t pixels() const { return behind(kLtdc, "generator_34"); }
+  uint64_t pixels() const { return behind(kLtdc, "generator_27"); }
   // The pixel clock if the display controller uses a transmitter's clock instead of its own.
   uint64_t pixels_following(uint64_t transmitter) const { return runs(kLtdc) ? transmitter : 0; }
-  uint64_t dsi_reference() const { return behind(kDsi, rcc_.bit(kDsi, kFromOscillator) ? "crystal" : "generator_35"); }
+  uint64_t dsi_reference() const { return behind(kDsi, rcc_.bit(kDsi, kFromOscillator) ? "crystal" : "generator_28"); }
   uint64_t lvds_reference() const {
-    return behind(kLvds, rcc_.bit(kLvds, kFromOscillator) ? "crystal" : "generator_39");
+    return behind(kLvds, rcc_.bit(kLvds, kFromOscillator) ? "crystal" : "generator_32");
   }
 
  private:

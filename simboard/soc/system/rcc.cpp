@@ -29,16 +29,12 @@ constexpr struct {
 // Clock gates of further blocks, which the wiring table doesn't list.
 constexpr uint32_t kFurtherGates[] = {0x560, 0x564, 0x568, 0x56c, 0x574, 0x81c, 0x820};
 
-constexpr std::string_view kLeftOn[] = {"usart2", "ospi1", "ospi2"};
-
 }  // namespace
 
 void Rcc::switch_on() {
   state = {};
-  for (std::string_view name : kLeftOn) {
-    const Wiring *wiring = wiring_of(name);
-    state.registers[wiring->rcc_register / 4] |= 1u << wiring->gate_bit;
-  }
+  const Wiring *console = wiring_of("usart2");  // in use since the earlier boot stage
+  state.registers[console->rcc_register / 4] |= 1u << console->gate_bit;
 }
 
 uint32_t Rcc::read(uint32_t offset, unsigned) {

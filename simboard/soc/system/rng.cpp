@@ -68,8 +68,6 @@ void Rng::write(uint32_t offset, unsigned, uint32_t value) {
         state.reset_done = clock_.now() + kResetTime;
         state.errors = 0;
       }
-      if (enabled && has_kernel_clock && !has_kernel_clock())
-        return violation("switched on without a clock for its noise source", offset);
       if (released || enabled) prepare_word();
       if (enabled && kKernelClock >> (value >> 16 & 0xf) > kFastestNoiseClock)
         violation("the noise source's clock is too fast");

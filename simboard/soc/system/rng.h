@@ -19,17 +19,13 @@ struct RngState {
 class Rng : public StatefulPeripheral<RngState> {
  public:
   static constexpr uint64_t kBase = 0x42020000;
-  static constexpr uint32_t kKernelClock = 32'000'000, kFastestNoiseClock = 48'000'000;
+  static constexpr uint32_t kKernelClock = 64'000'000, kFastestNoiseClock = 48'000'000;
 
   explicit Rng(Clock &clock) : StatefulPeripheral("rng", kBase, 0x400), clock_(clock) {}
 
   uint32_t read(uint32_t offset, unsigned width) override;
   void write(uint32_t offset, unsigned width, uint32_t value) override;
   void reset(Reset) override { state = {}; }
-
-  // Set by the board: whether the noise source has its clock, which the secure firmware controls. The registers have
-  // another one.
-  std::function<bool()> has_kernel_clock;
 
   // The next words fail: with a seed error, or with 0 in the data register.
   void fail_seed(int times) { state.seed_errors = times; }

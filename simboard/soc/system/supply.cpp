@@ -1,6 +1,8 @@
 // See supply.h.
 #include "simboard/soc/system/supply.h"
 
+#include <algorithm>
+
 namespace tarn::simboard {
 
 bool Supply::reaches(const Peripheral &peripheral) const {
@@ -12,10 +14,12 @@ bool Supply::reaches(const Peripheral &peripheral) const {
 const char *Supply::missing(const Wiring &wiring) const {
   if (wiring.firewall_id != Wiring::kNone && !firewall_.grants(wiring.firewall_id, true))
     return "used although the firewall doesn't grant it to the loader";
-  if (wiring.rcc_register == Wiring::kByFirmware)
-    return firmware_clock_runs(wiring) ? nullptr : "used while its clock is off";
-  if (!rcc_.bit(wiring.rcc_register, wiring.gate_bit)) return "used while its clock is off";
-  if (rcc_.bit(wiring.rcc_register, wiring.reset_bit)) return "used while it is held in reset";
+  const bool by_firmware = wiring.rcc_register == Wiring::kByFirmware;
+  if (!(by_firmware ? firmware_clock_runs(wiring) : rcc_.bit(wiring.rcc_register, wiring.gate_bit)))
+    return "used while its clock is off";
+  auto holds = [&](const ScmiState::ResetDomain &domain) { return domain.asserted && domain.name == wiring.name; };
+  if (by_firmware ? std::ranges::any_of(server_->state.resets, holds) : rcc_.bit(wiring.rcc_register, wiring.reset_bit))
+    return "used while it is held in reset";
   return nullptr;
 }
 

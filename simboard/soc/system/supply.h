@@ -18,9 +18,9 @@ class Supply {
 
   // Whether the processor's access reaches the peripheral. If it doesn't, the reason is reported as a violation.
   bool reaches(const Peripheral &peripheral) const;
-  bool firmware_clock_runs(const Wiring &wiring) const;
 
  private:
+  bool firmware_clock_runs(const Wiring &wiring) const;
   const char *missing(const Wiring &wiring) const;
 
   const Rcc &rcc_;

@@ -18,7 +18,7 @@ class UsbTransceiver {
     unsigned selection_bit;   // where `control` says how fast the reference clock is
     std::string_view generator;
   };
-  static constexpr Ties kHost{0x800, 0x2400, 4, "generator_64"}, kDualRole{0x804, 0x2800, 12, "generator_65"};
+  static constexpr Ties kHost{0x800, 0x2400, 4, "generator_57"}, kDualRole{0x804, 0x2800, 12, "generator_58"};
 
   UsbTransceiver(const Ties &ties, const Rcc &rcc, const Syscfg &syscfg) : ties_(ties), rcc_(rcc), syscfg_(syscfg) {}
   void set_firmware(const ScmiServer &server) { server_ = &server; }

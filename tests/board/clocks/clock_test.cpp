@@ -12,7 +12,7 @@ bool contains(const std::string &text, std::string_view part) { return text.find
 TEST(Clocks, TheConsolesClockComesFromTheSecureFirmware) {
   Session session = Session::booted();
   std::string tree = session.run_ok("clk dump");
-  std::regex chain(R"( 64000000 +\w+ +1 +\|-- generator_15\n 64000000 +\w+ +1 +\|   \|-- ck_ker_usart2\n)");
+  std::regex chain(R"( 64000000 +\w+ +1 +\|-- generator_8\n 64000000 +\w+ +1 +\|   \|-- ck_ker_usart2\n)");
   EXPECT_TRUE(std::regex_search(tree, chain)) << tree;
   EXPECT_EQ(tree.find("ck_ker_usart2"), tree.rfind("ck_ker_usart2")) << "must be listed only once";
 }
@@ -22,7 +22,7 @@ TEST(Clocks, ANewerVersionOfTheProtocolWorks) {
   Session session{{}, [](Board &board) { board.scmi->clock_version3 = true; }};
   session.boot_to_prompt();
   session.run_ok("lcdputs x");
-  EXPECT_TRUE(session.board().scmi->clock("generator_34")->on);
+  EXPECT_TRUE(session.board().scmi->clock("generator_27")->on);
 }
 
 // The secure firmware keeps clocks running that it needs itself, and may refuse to switch them.
@@ -34,7 +34,7 @@ TEST(Clocks, ARunningClockThatMayNotBeSwitchedIsUsed) {
 
 TEST(Clocks, RatesAreSetByTheSecureFirmware) {
   Session session = Session::booted();
-  EXPECT_EQ(session.run_ok("clk setfreq generator_58 100000000"), "set_rate returns 100000000\n");
+  EXPECT_EQ(session.run_ok("clk setfreq generator_51 100000000"), "set_rate returns 100000000\n");
   std::regex row(R"( 100000000 .* ck_ker_sdmmc1\n)");
   EXPECT_TRUE(std::regex_search(session.run_ok("clk dump"), row));
   EXPECT_EQ(session.run_command("clk setfreq nothing 1"), "clock 'nothing' not found.\n");
@@ -42,7 +42,7 @@ TEST(Clocks, RatesAreSetByTheSecureFirmware) {
 
 TEST(Clocks, ADeviceWorksIfItsClockRateCannotBeChanged) {
   Session session{{.tree = board_tree_with("panel-lvds { assigned-clock-rates = <12345678>; "
-                                           "assigned-clocks = <&{/firmware/scmi/protocol@14} 7>; };")}};
+                                           "assigned-clocks = <&{/firmware/scmi/protocol@14} 64>; };")}};
   session.boot_to_prompt();
   EXPECT_TRUE(contains(session.transcript(), "failed to set rate on clock index 0"));
   session.run_ok("lcdputs x");
@@ -50,9 +50,11 @@ TEST(Clocks, ADeviceWorksIfItsClockRateCannotBeChanged) {
 
 // Here, the console's clock comes from an oscillator on the board instead of from the secure firmware.
 TEST(Clocks, AFixedClockCanFeedADevice) {
-  std::string clocks;
-  for (int i = 0; i < 79; i++)
-    clocks += i == 15 ? "<&mine>, " : "<&{/firmware/scmi/protocol@14} " + std::to_string(i) + ">, ";
+  std::string clocks;  // the generators at their usual positions, and any clock at the others
+  for (int i = 0; i < 79; i++) {
+    const int number = i < 14 || i > 70 ? 64 : i - 7;
+    clocks += i == 15 ? "<&mine>, " : "<&{/firmware/scmi/protocol@14} " + std::to_string(number) + ">, ";
+  }
   Session session{{.tree = board_tree_with("mine: mine { compatible = \"fixed-clock\"; #clock-cells = <0>; "
                                            "clock-frequency = <64000000>; bootph-all; };"
                                            "soc@0 { clock-controller@44200000 { clocks = " +
@@ -84,8 +86,8 @@ TEST(Clocks, DevicesAreProbedOnlyWhenNeeded) {
 
 TEST(Clocks, MistypedRatesAreRefused) {
   Session session = Session::booted();
-  EXPECT_TRUE(contains(session.run_command("clk setfreq generator_19 64M"), "Usage:"));
-  EXPECT_EQ(session.run_ok("clk setfreq generator_19 64000000"), "set_rate returns 64000000\n");
+  EXPECT_TRUE(contains(session.run_command("clk setfreq generator_12 64M"), "Usage:"));
+  EXPECT_EQ(session.run_ok("clk setfreq generator_12 64000000"), "set_rate returns 64000000\n");
 }
 
 TEST(Resets, LinesMayBelongToTheSecureFirmware) {
@@ -161,7 +163,7 @@ constexpr char kOtherWays[] = R"(
       #address-cells = <1>; #size-cells = <0>;
       protocol@17 { reg = <0x17>; regulators { #address-cells = <1>; #size-cells = <0>;
         channel@2 { reg = <2>; }; }; }; };
-    scmi-mailbox { compatible = "arm,scmi"; mboxes = <&{/soc@0/bus@42080000/mailbox@40490000} 3>; shmem = <&channel100>;
+    scmi-mailbox { compatible = "arm,scmi"; mboxes = <&{/soc@0/mailbox@40490000} 3>; shmem = <&channel100>;
       #address-cells = <1>; #size-cells = <0>;
       protocol@17 { reg = <0x17>; regulators { #address-cells = <1>; #size-cells = <0>;
         mailbox@3 { reg = <3>; }; }; }; };

@@ -241,7 +241,7 @@ TEST(Display, ABootMenuHasItsBackground) {
 // starts without flicker.
 TEST(Display, TheOperatingSystemGetsTheFrameBuffer) {
   // The display layers are shared with other processors, which wait until the loader releases them.
-  constexpr uint32_t kFirewall = 0x42080000, kRules = 0x100 + 8 * 120, kShared = 1 << 17 | 1 << 1 | 1;
+  constexpr uint32_t kFirewall = 0x42080000, kRules = 0x100 + 8 * 119, kShared = 1 << 17 | 1 << 1 | 1;
   Session session = Session::booted({.presets = {{kFirewall + kRules, kShared}}});
   auto layers_are_taken = [&] { return bool(session.board().rifsc.read(kRules + 4, 4) & 1); };
   Bytes tree = board_tree_with("screen@0 { compatible = \"simple-framebuffer\"; status = \"disabled\"; };");

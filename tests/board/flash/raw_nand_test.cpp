@@ -14,8 +14,7 @@ using simboard::RawNand;
 using simboard::RawNandShape;
 
 std::string chip_node(const std::string &properties) {
-  return "soc@0 { bus@42080000 { memory-controller@48200000 { nand-controller@4,0 { nand@0 { " + properties +
-         " }; }; }; }; };";
+  return "soc@0 { memory-controller@48200000 { nand-controller@4,0 { nand@0 { " + properties + " }; }; }; };";
 }
 
 struct NandSession : Session {

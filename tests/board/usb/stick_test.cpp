@@ -26,7 +26,7 @@ Bytes bare_tree(const std::string &role) {
     compatible = "simple-bus"; usb@48300000 { dr_mode = ")" +
                          role + R"(";
       clocks = <&{/soc@0/clock-controller@44200000} 321>, <&{/soc@0/clock-controller@44200000} 252>;
-      resets = <&{/soc@0/clock-controller@44200000} 77>; }; }; }; };)");
+      resets = <&{/soc@0/clock-controller@44200000} 65>; }; }; }; };)");
 }
 const Bytes &bare_host_tree() {
   static const Bytes tree = bare_tree("host");
