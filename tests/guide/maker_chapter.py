@@ -1,11 +1,42 @@
-"""Making a board of one's own."""
-from reader import kernel, read_guide
+"""Making boards, and systems that boards accept."""
+import re
+
+from reader import CARD_SIZE, kernel, read_guide
 
 
-def the_device_tree(reader):
+def start_with_tree(reader):
     reader.at_computer()
     reader.compute("cp board.dtb /host\n")
     reader.switch_on("--dtb", "board.dtb")
+
+
+def the_device_tree(reader):
+    reader.compute("rm -rf my-board\n")  # left by another section
+    start_with_tree(reader)
+
+
+def clocks(reader):
+    reader.copy_board()
+    start_with_tree(reader)
+
+
+def the_package(reader):
+    reader.copy_board()
+    reader.compute("fiptool create --tos-fw README.md --nt-fw GUIDE.md fip.bin\n")
+    reader.at_computer()
+    reader.compute("mkdir /host/parts\nfiptool unpack --out /host/parts fip.bin\n")
+    reader.switch_on("--image", "parts/nt-fw.bin", "--dtb", "parts/hw-config.bin")
+
+
+def device_by_device(reader):
+    media = []
+    for option in "--sd", "--emmc", "--usb-stick":
+        media += option, f"medium{option}"
+        with open(reader.file(media[-1]), "wb") as file:
+            file.truncate(CARD_SIZE)
+    reader.switch_on(*media, "--spi-nand", "nand.img")
+    for command in re.findall(r"\| `([^`]*)` \|$", reader.text, re.MULTILINE):
+        reader.type(command)
 
 
 def start_only_signed_systems(reader):
@@ -52,6 +83,9 @@ umount /mnt
 
 
 JOBS = {
-    "Its device tree": the_device_tree,
+    "Make a device tree": the_device_tree,
+    "Tell the loader how to reach the clocks": clocks,
+    "Put both into the firmware's package": the_package,
+    "Device by device": device_by_device,
     "Start only signed systems": start_only_signed_systems,
 }

@@ -1,9 +1,10 @@
-"""Follows GUIDE.md, and uses the commands in its blocks exactly as they are.
+"""Follows GUIDE.md and BOARDS.md, and uses the commands in its blocks exactly as they are.
 
 A block marked "sh" is run on a computer, one marked "text" is the contents of a file, and the others are typed at the
 board's prompt. The computer is a stock Linux with the programs and files of the machine that runs the tests. What it
 changes there is discarded in the end. /dev/sdX is its card reader, and the board is connected to its USB port.
 """
+import itertools
 import json
 import os
 import re
@@ -16,7 +17,7 @@ import tempfile
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.realpath(__file__)), "../linux"))
 from machines import PROMPT, Board, Failure, Linux
 
-GUIDE = os.path.join(os.path.dirname(os.path.realpath(__file__)), "../../GUIDE.md")
+SOURCE = os.path.realpath(os.path.join(os.path.dirname(__file__), "../.."))
 CARD_SIZE = 256 << 20
 RAM = 0x80000000
 KERNEL_NAME = 64  # after the header
@@ -39,10 +40,10 @@ class Section:
 
 
 def read_guide():
-    """Returns the sections of the guide by their headings."""
+    """Returns the sections of both files by their headings."""
     sections, heading = {}, None
-    with open(GUIDE) as file:
-        lines = iter(file)
+    with open(f"{SOURCE}/GUIDE.md") as guide, open(f"{SOURCE}/BOARDS.md") as boards:
+        lines = itertools.chain(guide, boards)
         for line in lines:
             if line.startswith("#"):
                 heading = line.strip("# \n")
@@ -101,19 +102,18 @@ class Reader:
     def compute(self, script, succeeds=True):
         """Like at_computer(), but for commands that aren't in the guide: preparations and checks."""
         self.write("commands", script.encode())
-        source = os.path.realpath(os.path.dirname(GUIDE))
         self.computer.run("blockdev --flushbufs /dev/vda; blockdev --rereadpt /dev/vda")
         said, status = self.computer.run(
             # By its path, because busybox would run its own shell for "sh", which prefers busybox's simpler tools.
-            f"chroot /computer /bin/sh -c 'cd {source} && PATH=$PATH:/usr/sbin:/sbin exec /bin/sh -e /host/commands'; "
+            f"chroot /computer /bin/sh -c 'cd {SOURCE} && PATH=$PATH:/usr/sbin:/sbin exec /bin/sh -e /host/commands'; "
             "status=$?; sync; (exit $status)")
         if (status == 0) != succeeds:
             raise Failure(f"{script}returned {status}:\n{said}")
         return said
 
     def copy_board(self):
-        """Makes the copy of the board's files that other sections start from, as "Its device tree" says."""
-        self.compute("rm -rf my-board\n" + read_guide()["Its device tree"].blocks[0][1])
+        """Makes the copy of the board's files that other sections start from, as "Make a device tree" says."""
+        self.compute("rm -rf my-board\n" + read_guide()["Make a device tree"].blocks[0][1])
 
     def make_disk(self, name, files, partition=2):
         """Makes an image file of a card or stick in the shared folder, with these files and a partition for
