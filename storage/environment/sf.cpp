@@ -76,10 +76,12 @@ int env_sf_save() {
   block->flags = ENV_REDUND_ACTIVE;
   if (int ret = rewrite_sector(flash, kOffset[second], block)) return ret;
   // The new copy is complete. Marking the old one as obsolete only clears bits, which needs no erase, so its data stays
-  // intact.
-  constexpr u8 kObsolete = ENV_REDUND_OBSOLETE;
+  // intact. But some chips with ECC refuse to write to the same place twice.
+  environment_s *old = copies.block[!second].get();
+  old->flags = ENV_REDUND_OBSOLETE;
   u32 flag_offset = kOffset[!second] + u32(offsetof(environment_s, flags));
-  if (int ret = write_and_compare(flash, flag_offset, sizeof kObsolete, &kObsolete)) return ret;
+  if (write_and_compare(flash, flag_offset, sizeof old->flags, &old->flags))
+    if (int ret = rewrite_sector(flash, kOffset[!second], old)) return ret;
   printf("done\n");
   EnvironmentCopies::saved(second);
   printf("Valid environment: %d\n", int(gd->env_valid));
@@ -95,7 +97,8 @@ int env_sf_erase() {
   auto zeros = EnvironmentCopies::allocate();
   if (!zeros) return -ENOMEM;
   for (u32 offset : kOffset) {
-    if (int ret = write_and_compare(flash, offset, kEnvironmentSize, zeros.get())) return ret;
+    if (write_and_compare(flash, offset, kEnvironmentSize, zeros.get()))
+      if (int ret = rewrite_sector(flash, offset, zeros.get())) return ret;
   }
   return 0;
 }

@@ -6,6 +6,8 @@
 #include <stdexcept>
 #include <utility>
 
+#include "simboard/media/flash/ecc_units.h"
+
 namespace tarn::simboard {
 
 // A part of the data with which a chip describes itself (SFDP).
@@ -31,6 +33,7 @@ struct SpiNorKind {
   // A register extends addresses of three bytes. Leaving the mode with addresses of four bytes sets its lowest bit.
   bool has_extended_address = false;
   bool clears_second_status = false;  // when only the first status register is written
+  bool has_ecc = false;
 };
 
 struct SpiNorCommand {
@@ -44,6 +47,7 @@ struct SpiNorCommand {
     kWriteExtendedAddress,
     kProgram,
     kWriteStatus,
+    kClearError,
     kWriteConfiguration,
     kErase,
     kEraseChip,
@@ -181,7 +185,8 @@ constexpr SpiNorKind kKinds[] = {
      .sector = 256 << 10,
      .small_at_start = 64 << 10,
      .small_at_end = 64 << 10,
-     .has_quad_commands = false},
+     .has_quad_commands = false,
+     .has_ecc = true},
 };
 
 constexpr Command kCommands[] = {
@@ -194,6 +199,7 @@ constexpr Command kCommands[] = {
     {0x01, Action::kWriteStatus, Command::kNone, 1, 0, 1, 1},
     {0x31, Action::kWriteStatus, Command::kNone, 1, 0, 1, 2},
     {0x11, Action::kWriteStatus, Command::kNone, 1, 0, 1, 3},
+    {0x30, Action::kClearError},
     {0x72, Action::kWriteConfiguration, Command::kFour},
     {0x9f, Action::kReadId},
     {0x5a, Action::kReadDescription, Command::kThree, 1, 8, 1},
@@ -231,9 +237,9 @@ constexpr Command kCommands[] = {
     {0x99, Action::kReset},
 };
 
-constexpr uint8_t kBusy = 1, kWriteEnabled = 2, kLocked = 0x80;  // status register 1
-constexpr uint8_t kQuadEnable = 2;                               // status register 2
-constexpr uint8_t kLongAddresses = 1;                            // status register 3
+constexpr uint8_t kBusy = 1, kWriteEnabled = 2, kProgramError = 0x40, kLocked = 0x80;  // status register 1
+constexpr uint8_t kQuadEnable = 2;                                                     // status register 2
+constexpr uint8_t kLongAddresses = 1;                                                  // status register 3
 
 // The bits that can be written.
 constexpr std::array<uint8_t, 3> kWritableStatus = {0xfc, 0x7b, 0x64};
@@ -286,6 +292,7 @@ void SpiNor::reset() {
   state_.write_enabled = state_.volatile_write_enabled = false;
   state_.long_addresses = state_.sleeping = state_.reset_enabled = state_.octal = false;
   state_.extended_address = state_.latency = 0;
+  state_.program_error = false;
   state_.busy_until = 0;
 }
 
@@ -392,7 +399,7 @@ void SpiNor::begin(const SpiWires &wires, uint8_t opcode) {
   auto command = std::ranges::find(kCommands, opcode, &Command::opcode);
   state_.phase = Phase::kIgnoring;
   if (command == std::end(kCommands)) return;
-  if (is_busy(wires) && command->action != Action::kReadStatus) return;
+  if (is_busy(wires) && command->action != Action::kReadStatus && command->action != Action::kClearError) return;
   if (state_.sleeping && command->action != Action::kWake) return;
   if (command->action == Action::kReadDescription && kind_->descriptions.empty()) return;
   if (command->action == Action::kWriteConfiguration && !kind_->can_be_octal) return;
@@ -440,7 +447,7 @@ std::byte SpiNor::answer(const SpiWires &wires) {
       uint8_t value = state_.status[state_.command->detail - 1];
       if (state_.command->detail == 1)
         value |= uint8_t((told_busy(is_busy(wires)) ? kBusy | kWriteEnabled : 0) |
-                         (state_.write_enabled ? kWriteEnabled : 0));
+                         (state_.write_enabled ? kWriteEnabled : 0) | (state_.program_error ? kProgramError : 0));
       if (state_.command->detail == 3 && state_.long_addresses) value |= kLongAddresses;
       return std::byte(value);
     }
@@ -520,6 +527,9 @@ void SpiNor::execute(const SpiWires &wires) {
     }
     case Action::kEraseChip: return erase(wires, kind_->size, kind_->chip_erase);
     case Action::kWriteEnable: state_.write_enabled = true; return;
+    case Action::kClearError:
+      if (std::exchange(state_.program_error, false)) state_.busy_until = 0;
+      return;
     case Action::kVolatileWriteEnable: state_.volatile_write_enabled = true; return;
     case Action::kWriteDisable: state_.write_enabled = false; return;
     case Action::kLongAddresses: state_.long_addresses = true; return;
@@ -553,6 +563,11 @@ void SpiNor::program(const SpiWires &wires) {
   state_.image.read(start, content);
   for (size_t i = 0; i < content.size(); i++)
     if (state_.page_filled[i]) content[i] &= state_.page[i];
+  if (kind_->has_ecc && programs_again(state_.image, start, content)) {
+    state_.program_error = true;
+    state_.busy_until = kForever;  // until the error is cleared
+    return;
+  }
   if (!faults.keeps_data) state_.image.program(start, content, content.size());
   be_busy(wires, kPageProgram, faults);
 }

@@ -41,6 +41,7 @@ struct SpiNorState {
   uint8_t latency = 0;            // setting for the dummy clocks of octal reads
   std::optional<uint8_t> opcode;  // in octal mode: received, but not yet its complement
   Nanoseconds busy_until = 0;
+  bool program_error = false;
 
   Phase phase = Phase::kDeselected;
   const SpiNorCommand *command = nullptr;

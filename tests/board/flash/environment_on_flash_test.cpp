@@ -134,6 +134,20 @@ TEST(EnvironmentOnWornFlash, AFailedEraseIsReported) {
   EXPECT_TRUE(session.run_command("env erase").ends_with("Failed (-5)\n"));
 }
 
+// These chips refuse to write to the same 16 bytes twice, even to mark a copy as obsolete.
+TEST(EnvironmentOnFlashWithEcc, EachSaveCounts) {
+  Session session{{.presets = {{simboard::Tamp::kBase + simboard::Tamp::kBootContext, 0x4100}}, .spi_nor = true},
+                  [&](Board &board) {
+                    board.spi.connect(0, std::make_shared<simboard::SpiNor>(simboard::spi_nor_kind("S25HL512T")));
+                  }};
+  session.boot_to_prompt();
+  session.run_ok("setenv version old; saveenv; setenv version new; saveenv");
+  session.cycle_power();
+  session.boot_to_prompt();
+  EXPECT_EQ(session.run_command("echo $version"), "new\n");
+  session.run_ok("env erase");
+}
+
 INSTANTIATE_TEST_SUITE_P(, EnvironmentOnFlash,
                          testing::Values(Medium{"SpiNor", "SPIFlash...", 0x4100, &BoardOptions::spi_nor},
                                          Medium{"HyperFlash", "Flash...", kFromHyperFlash, &BoardOptions::hyperflash},

@@ -36,6 +36,7 @@ struct Power {
 // Flash memory: an erase sets whole sectors to ones, writing only clears bits.
 struct NorFlash {
   std::span<u8> bytes;
+  bool writes_once = false;  // has an ECC, and refuses to write to the same 16 bytes twice
 
   void erase(size_t offset, size_t length) {
     ASSERT_EQ(offset % kSector + length % kSector, 0u);
@@ -45,14 +46,16 @@ struct NorFlash {
       memset(&bytes[at], 0xff, kSector);
     }
   }
-  void write(size_t offset, const void *data, size_t length) {
+  int write(size_t offset, const void *data, size_t length) {
     const u8 *from = static_cast<const u8 *>(data);
     for (size_t size; length; offset += size, from += size, length -= size) {
       size = std::min(length, kPage);
       power.step();
       auto page = bytes.subspan(offset, size);
+      if (writes_once && std::ranges::any_of(page, [](u8 byte) { return byte != 0xff; })) return -EIO;
       std::transform(page.begin(), page.end(), from, page.begin(), std::bit_and());
     }
+    return 0;
   }
 };
 
@@ -81,8 +84,7 @@ int spi_flash_read_dm(udevice *, u32 offset, size_t length, void *buffer) {
   return 0;
 }
 int spi_flash_write_dm(udevice *, u32 offset, size_t length, const void *buffer) {
-  serial_flash.write(offset - kSpiStart, buffer, length);
-  return 0;
+  return serial_flash.write(offset - kSpiStart, buffer, length);
 }
 int spi_flash_erase_dm(udevice *, u32 offset, size_t length) {
   serial_flash.erase(offset - kSpiStart, length);
@@ -97,8 +99,7 @@ int flash_sect_erase(ulong first, ulong last) {
   return 0;
 }
 int flash_write(const char *source, ulong address, ulong count) {
-  mapped_flash().write(address - kMapped, source, count);
-  return 0;
+  return mapped_flash().write(address - kMapped, source, count);
 }
 void flash_perror(int error) { EXPECT_EQ(error, 0); }
 
@@ -117,6 +118,7 @@ struct FlashStorage : testing::TestWithParam<env_location> {
   void SetUp() override {
     std::ranges::fill(serial_flash.bytes, 0xff);
     std::ranges::fill(mapped_flash().bytes, 0xff);
+    serial_flash.writes_once = false;
     power = {};
     driver = std::ranges::find(env_driver_entries(), GetParam(), &env_driver::location).base();
   }
@@ -148,6 +150,7 @@ TEST_P(FlashStorage, APowerCutLeavesOldOrNewSettings) {
   ASSERT_EQ(save("first"), 0);
   std::string old = "first";
   for (const char *next : {"second", "third"}) {
+    serial_flash.writes_once = old == "second";
     EXPECT_EQ(loaded_version(), old);
     const Contents before;
     power = {};
