@@ -23,6 +23,7 @@ enum mtd_type : u8 {
 };
 
 constexpr u32 MTDF_WRITABLE = 0x400;
+constexpr u32 MTDF_BIT_WRITABLE = 0x800;   // bits can be cleared at any time, without an erase
 constexpr u32 MTDF_POWERUP_LOCK = 0x2000;  // locked after power-up, so unlocked when registered
 
 struct mtd_erase_region_info {

@@ -13,7 +13,7 @@ FakeFlash::FakeFlash(const std::string &name, Geometry geometry)
     : data(size_t(geometry.block) * geometry.blocks, 0xff), name_(name) {
   bool nand = geometry.type == MTD_NANDFLASH;
   mtd.type = geometry.type;
-  mtd.flags = MTDF_WRITABLE;
+  mtd.flags = MTDF_WRITABLE | (nand ? 0 : MTDF_BIT_WRITABLE);
   mtd.size = data.size();
   mtd.erasesize = geometry.block;
   mtd.writesize = mtd.writebufsize = geometry.page;
@@ -90,6 +90,7 @@ int FakeFlash::write(u64 to, size_t len, size_t *retlen, const u8 *buf) {
         violations += "page at " + std::to_string(page) + " written twice\n";
         return -EIO;
       }
+      if (writes_once && data[page + i] != 0xff && buf[*retlen + i] != data[page + i]) return -EIO;
       data[page + i] &= buf[*retlen + i];
     }
   }

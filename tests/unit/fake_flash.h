@@ -26,6 +26,7 @@ class FakeFlash {
   std::vector<u8> data;
   std::set<u32> bad_blocks, worn_blocks;  // worn ones can't be written or erased
   std::set<u32> weak_blocks;              // in each read of them, the ECC corrects as many bits as it can
+  bool writes_once = false;               // a byte can't be written again before it is erased
   int bitflips = 0;                       // number of bits corrected in each read
   long operations_left = -1;              // writes and erases until the power fails; -1: it never does
   // Whether the write or erase that the power cut interrupts is half done. A NAND page whose write was interrupted

@@ -12,7 +12,6 @@
 namespace tarn {
 namespace {
 
-constexpr u32 kBitWritable = 0x800;  // bits can be cleared at any time, without an erase
 constexpr u8 kErasing = 2;
 
 mtd_info cfi_mtd_info;
@@ -131,7 +130,7 @@ int cfi_mtd_init() {
   snprintf(cfi_mtd_names, sizeof cfi_mtd_names, "nor%d", 0);
   mtd->name = cfi_mtd_names;
   mtd->type = MTD_NORFLASH;
-  mtd->flags = MTDF_WRITABLE | kBitWritable;
+  mtd->flags = MTDF_WRITABLE | MTDF_BIT_WRITABLE;
   mtd->size = info->size;
   mtd->writesize = mtd->writebufsize = 1;
   mtd->_erase = cfi_mtd_erase;

@@ -174,7 +174,9 @@ int choose_address_length(spi_nor *nor, const struct flash_info *info) {
 // --- Setting up ---
 
 void fill_mtd(spi_nor *nor, const struct flash_info *info, u64 size) {
-  constexpr u32 kWritableByBits = 0x800, kNoErase = 0x1000;
+  constexpr u32 kNoErase = 0x1000;
+  // These chips have an ECC for every 16 bytes, and refuse to write to them twice.
+  const bool has_ecc = jedec_maker_of(info) == MAKER_34;
   mtd_info *mtd = &nor->mtd;
   if (!mtd->name) {
     snprintf(nor->mtd_name, sizeof nor->mtd_name, "%s%d", "nor", dev_seq(nor->dev) + 1);
@@ -184,7 +186,7 @@ void fill_mtd(spi_nor *nor, const struct flash_info *info, u64 size) {
   mtd->priv = nor;
   mtd->type = MTD_NORFLASH;
   mtd->writesize = 1;
-  mtd->flags = MTDF_WRITABLE | kWritableByBits | (info->flags & NORF_NO_ERASE ? kNoErase : 0);
+  mtd->flags = MTDF_WRITABLE | (has_ecc ? 0 : MTDF_BIT_WRITABLE) | (info->flags & NORF_NO_ERASE ? kNoErase : 0);
   mtd->size = size;
   mtd->_erase = spi_nor_erase;
   mtd->_read = spi_nor_read;

@@ -62,6 +62,7 @@ bool header_present(int read_result) {
 }
 
 // An interrupted erase of NOR flash can leave valid headers before damaged data, so the headers are invalidated first.
+// Chips that refuse to write to the same place twice have to do without.
 int nor_erase_prepare(ubi_device *ubi, int pnum) {
   static const u8 kZeros[4] = {};
   UbiVidHeader vid_hdr{ubi};
@@ -90,7 +91,7 @@ int ubi_io_sync_erase(ubi_device *ubi, int pnum, bool torture) {
     ubi_err(ubi, "ubi_io_sync_erase", "read-only mode\n");
     return -EROFS;
   }
-  if (ubi->nor_flash) {
+  if (ubi->nor_flash && (ubi->mtd->flags & MTDF_BIT_WRITABLE)) {
     if (int err = nor_erase_prepare(ubi, pnum)) return err;
   }
   int erasures = torture ? torture_peb(ubi, pnum) : 0;

@@ -101,6 +101,14 @@ TEST_F(UbiWearOnNor, WornBlocksMakeNorReadOnly) {
   EXPECT_TRUE(intact("static"));
 }
 
+TEST_F(UbiWearOnNor, ChipsThatRefuseASecondWriteCanBeUsed) {
+  flash.writes_once = true;
+  flash.mtd.flags &= ~MTDF_BIT_WRITABLE;
+  EXPECT_EQ(write("dynamic", content), 0);
+  EXPECT_TRUE(attach());
+  EXPECT_TRUE(intact("dynamic"));
+}
+
 TEST_F(UbiWear, UnchangedDataIsMovedToOftenErasedBlocks) {
   const int peb = peb_of("static");
   ubi_detach();
