@@ -221,7 +221,8 @@ int enter_modes(spi_nor *nor, const struct flash_info *info) {
     if (int error = nor->octal_dtr_enable(nor)) return error;
     nor->reg_proto = SNOR_PROTO_8_8_8_DTR;
   }
-  if (locked_at_power_up(info)) {
+  // Each write of the register wears it, so it isn't written if nothing is locked.
+  if (locked_at_power_up(info) && read_sr(nor)) {
     if (int error = write_enable(nor)) return error;
     if (int error = write_sr(nor, 0)) return error;
     if (int error = spi_nor_wait_till_ready(nor)) return error;

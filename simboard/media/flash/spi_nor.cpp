@@ -608,7 +608,9 @@ void SpiNor::write_status(const SpiWires &wires) {
   if (first == 0 && kind_->clears_second_status) state_.status[1] = 0;
   for (size_t i = 0; i < state_.bytes; i++)
     state_.status[first + i] = uint8_t(state_.page[i]) & kWritableStatus[first + i];
-  if (lasting) be_busy(wires, kStatusWrite);
+  if (!lasting) return;
+  state_.status_writes++;
+  be_busy(wires, kStatusWrite);
 }
 
 }  // namespace tarn::simboard

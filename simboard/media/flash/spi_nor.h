@@ -34,6 +34,7 @@ struct SpiNorState {
 
   Image image;
   std::array<uint8_t, 3> status{};  // without the bits that have their own variables below
+  unsigned status_writes = 0;
   bool write_enabled = false, volatile_write_enabled = false;
   bool long_addresses = false, sleeping = false, reset_enabled = false;
   uint8_t extended_address = 0;   // the highest byte of addresses that are sent as three bytes
@@ -67,6 +68,7 @@ class SpiNor : public SpiChip {
   PlannedFaults<SpiNorFaults> &planned_faults() { return state_.planned_faults; }
   Image &image() { return state_.image; }
   uint8_t status(unsigned number = 1) const { return state_.status.at(number - 1); }
+  unsigned status_writes() const { return state_.status_writes; }  // lasting ones
   bool uses_long_addresses() const { return state_.long_addresses; }
   // The address that is meant by a 3-byte address of 0.
   uint64_t first_short_address() const { return uint64_t(state_.extended_address) << 24; }

@@ -29,6 +29,7 @@ struct SerialFlash : testing::Test {
     session.board().spi.connect(0, chip);
     EXPECT_EQ(session.run_ok("sf probe"),
               "SF: Detected w25q128jv with page size 256 Bytes, erase size 64 KiB, total 16 MiB\n");
+    EXPECT_EQ(chip->status_writes(), 0u) << "boards probe it at each start";
     session.write_memory(kMemory, data);
   }
   // Checks the whole flash memory after a part of it was changed.

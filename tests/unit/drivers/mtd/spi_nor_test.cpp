@@ -165,7 +165,7 @@ TEST_F(SpiNor, ChipsAreUsedAsTheirTableEntrySays) {
       {{0x20, 0x20, 0x15}, "m25p16", 2 << 20, 3, 0x03, 0x02, 0xd8, ""},
   };
   for (auto &expected : kCases) {
-    chip = {.id = expected.id};
+    chip = {.id = expected.id, .status = SR_BP};
     ASSERT_EQ(scan(kQuad), 0) << expected.name;
     EXPECT_STREQ(nor.name, expected.name);
     EXPECT_EQ(nor.mtd.size, expected.size) << expected.name;
