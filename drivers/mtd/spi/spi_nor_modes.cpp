@@ -169,6 +169,9 @@ constexpr spi_nor_fixups configurable_array_fixups = {
         [](spi_nor *nor, spi_nor_flash_parameter *params) {
           params->page_size = nor->info->page_size;
           params->hwcaps.mask &= ~snor_hwcap(SNOR_CMD_PP_1_1_4);
+          // With an address of four bytes, S25HL and S25HS expect a mode byte after it, but S25FS256T doesn't.
+          if (jedec_maker_of(nor->info) == MAKER_34 && nor->info->sector_size == 256 << 10)
+            params->reads[SNOR_CMD_READ_FAST].num_mode_clocks = 8;
           nor->erase = spi_nor_erase_with_small_sectors;
         },
 };

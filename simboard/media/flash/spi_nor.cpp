@@ -34,6 +34,7 @@ struct SpiNorKind {
   bool has_extended_address = false;
   bool clears_second_status = false;  // when only the first status register is written
   bool has_ecc = false;
+  bool has_mode_byte = false;  // in command 0x0c
 };
 
 struct SpiNorCommand {
@@ -186,7 +187,8 @@ constexpr SpiNorKind kKinds[] = {
      .small_at_start = 64 << 10,
      .small_at_end = 64 << 10,
      .has_quad_commands = false,
-     .has_ecc = true},
+     .has_ecc = true,
+     .has_mode_byte = true},
 };
 
 constexpr Command kCommands[] = {
@@ -416,7 +418,7 @@ void SpiNor::begin(const SpiWires &wires, uint8_t opcode) {
   const bool extended = command->address == Command::kCurrent && !state_.long_addresses;
   state_.address = extended ? state_.extended_address : 0;  // shifted up by the address bytes that follow
   state_.address_bytes_left = extended ? 3 : command->address == Command::kCurrent ? 4 : unsigned(command->address);
-  state_.clocks_left = command->dummy_clocks;
+  state_.clocks_left = command->dummy_clocks + (kind_->has_mode_byte && opcode == 0x0c ? 8 : 0);
   enter_phase(Phase::kAddress);
 }
 

@@ -12,7 +12,7 @@ namespace {
 using simboard::SpiNor;
 
 // Both nodes claim four data lines, although the first controller has only one.
-const std::string kFourLines = "spi-tx-bus-width = <4>; spi-rx-bus-width = <4>; ";
+const std::string kFourLines = "spi-tx-bus-width = <4>; spi-rx-bus-width = <4>; m25p,fast-read; ";
 const std::string kNodes =
     "soc@0 { bus@42080000 { spi@40230000 { spi-nor@0 { " + kFourLines +
     "}; }; }; ommanager@40500000 { spi@40440000 { /delete-node/ spi-nand@0; flash@0 { compatible = \"jedec,spi-nor\"; "

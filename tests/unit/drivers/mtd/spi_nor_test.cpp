@@ -181,6 +181,17 @@ TEST_F(SpiNor, ChipsAreUsedAsTheirTableEntrySays) {
   EXPECT_NE(take_output().find("unrecognized JEDEC id bytes: 01, 02, 03\n"), std::string::npos);
 }
 
+TEST_F(SpiNor, ChipsWithEccDifferInTheirFastReads) {
+  for (auto [id, clocks] :
+       {std::pair{Bytes{0x34, 0x2a, 0x1a, 0x0f, 0x03, 0x90}, 16}, {Bytes{0x34, 0x2b, 0x19, 0x0f, 0x08, 0x90}, 8}}) {
+    chip = {.id = id};
+    ASSERT_EQ(scan("m25p,fast-read;"), 0);
+    EXPECT_EQ(nor.read_opcode, 0x0c);
+    EXPECT_EQ(nor.read_dummy, clocks) << nor.name;
+    EXPECT_FALSE(nor.mtd.flags & MTDF_BIT_WRITABLE) << nor.name;
+  }
+}
+
 // The chip might use fewer data lines than the driver, or expect shorter addresses.
 TEST_F(SpiNor, AChipThatMissesACommandAtItsStartIsNotUsed) {
   for (u8 lost : {0x06, 0x01, 0xb7}) {
