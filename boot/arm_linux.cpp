@@ -9,7 +9,6 @@
 #include "common/text/format.h"
 #include "common/time/bootstage.h"
 #include "devicetree/fdt_support.h"
-#include "drivers/core/device.h"
 #include "lib/bytes.h"
 
 namespace tarn {
@@ -57,9 +56,7 @@ void boot_jump_linux(bootm_headers *images, int flag) {
   board_quiesce_devices();
   printf("\nStarting kernel ...%s\n\n", fake ? "(fake run for tracing)" : "");
 
-  // Devices that others depend on are removed last.
-  dm_remove_devices_flags(DM_REMOVE_ACTIVE_ALL | DM_REMOVE_NON_VITAL);
-  dm_remove_devices_flags(DM_REMOVE_ACTIVE_ALL);
+  bootm_remove_devices();
   cleanup_before_linux();
   if (!fake) enter_kernel(images);
 }

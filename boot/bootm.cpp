@@ -15,6 +15,7 @@
 #include "common/text/format.h"
 #include "common/time/bootstage.h"
 #include "devicetree/fdt_support.h"
+#include "drivers/core/device.h"
 #include "drivers/sysreset/sysreset.h"
 #include "drivers/usb/host/usb_host.h"
 #include "env/env.h"
@@ -290,6 +291,12 @@ ulong bootm_disable_interrupts() {
   (void)event_notify_null(EVT_SYSTEM_STARTS);  // listeners can't refuse it
   usb_stop();                                  // no controller may write into memory that the OS is loaded to
   return were_enabled;
+}
+
+void bootm_remove_devices() {
+  // Devices that others depend on are removed last.
+  dm_remove_devices_flags(DM_REMOVE_ACTIVE_ALL | DM_REMOVE_NON_VITAL);
+  dm_remove_devices_flags(DM_REMOVE_ACTIVE_ALL);
 }
 
 int bootm_find_images(int flag, int argc, char *const argv[]) { return find_companions(&images, flag, argc, argv); }

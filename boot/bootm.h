@@ -92,6 +92,7 @@ using boot_os_fn = int(int state, int argc, char *const argv[], bootm_headers *i
 [[nodiscard]] int bootm_unpack_os(bootm_headers *images, ulong size);
 [[nodiscard]] int bootm_move_os(bootm_headers *images, ulong place, ulong memory_size);
 ulong bootm_disable_interrupts();
+void bootm_remove_devices();  // those that must stop before a system starts
 [[nodiscard]] int bootm_process_cmdline_env(int flags);
 [[nodiscard]] int bootm_process_cmdline(char *buf, int maxlen, int flags);
 

@@ -2,7 +2,6 @@
 #include "board/board.h"
 #include "boot/bootm.h"
 #include "common/time/cyclic.h"
-#include "drivers/core/device.h"
 #include "efi/core/event.h"
 #include "efi/image/image.h"
 #include "efi/memory/memory.h"
@@ -25,9 +24,7 @@ void signal_exit() {
 void stop_devices() {
   bootm_disable_interrupts();
   board_quiesce_devices();
-  // Devices that others depend on are removed last.
-  dm_remove_devices_flags(DM_REMOVE_ACTIVE_ALL | DM_REMOVE_NON_VITAL);
-  dm_remove_devices_flags(DM_REMOVE_ACTIVE_ALL);
+  bootm_remove_devices();
 }
 
 void close_system_table() {
