@@ -12,12 +12,11 @@
 namespace tarn {
 
 // Checks a range for commands that access memory item by item. Registers are allowed, too, although the access crashes
-// if no device responds at the address. DRAM is allowed only where it doesn't belong to the secure firmware or other
-// processors.
+// if no device responds at the address. What isn't mapped can't be reached in any case.
 [[nodiscard]] inline bool check_items(ulong address, ulong count, ulong size) {
   ulong length;
   if (__builtin_mul_overflow(count, size, &length)) length = ~0ul;
-  return address - gd->ram_base >= gd->ram_size || check_range(address, length, memory_at(address));
+  return check_range(address, length, mapped_at(address));
 }
 
 // Checks the address in an operand of the form "*address", which means the value stored there. All other operands are

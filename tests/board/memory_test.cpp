@@ -61,7 +61,7 @@ TEST(MemoryTest, PrintingLongPropertiesCanBeInterrupted) {
   session.expect(Session::kPrompt, kSecond);
 }
 
-// Only commands for single accesses accept any address outside RAM: they are also used for registers.
+// Only commands for single accesses accept addresses outside memory: they are also used for registers.
 TEST(MemoryTest, InvalidAddressesAreRejected) {
   Session session = Session::booted();
   session.run_ok("fdt move $fdtcontroladdr 90000000 8000");
@@ -105,16 +105,17 @@ TEST(MemoryTest, InvalidAddressesAreRejected) {
   EXPECT_EQ(session.board().cpu.exceptions_taken(), 0u);
 }
 
-// Users who examine hardware learn from the crash that there is nothing at the address.
-TEST(MemoryTest, SingleAccessesAreUncheckedAndMayCrash) {
+// The processor can't reach what isn't mapped, so that a crash would say nothing about the hardware.
+TEST(MemoryTest, SingleAccessesNeedMappedMemory) {
+  Session session = Session::booted();
   for (const char *command :
        {"md 0 1", "mm 0", "mw 0 1", "cp.b 0 90000000 10", "cp.b 90000000 0 10", "cmp 90000000 0 10", "loop 0 1",
         "itest *0 == 0", "setexpr x *0", "crc32 0 10", "md 60000000 1", "md c0000000 1"}) {
-    Session session = Session::booted();
-    session.type(std::string(command) + "\r");
-    EXPECT_EQ(session.run_to_end(), Session::End::kReset) << command;
-    EXPECT_NE(session.transcript().find("\"Synchronous Abort\" handler"), std::string::npos) << session.transcript();
+    session.run_command(std::string(command) + "; setenv result $?");
+    EXPECT_EQ(session.run_command("echo $result"), "1\n") << command;
   }
+  EXPECT_EQ(session.board().cpu.exceptions_taken(), 0u);
+  EXPECT_EQ(session.run_command("md 46010280 1"), "46010280: 00000000                             ....\n");
 }
 
 // Data may lack its end mark: commands must stop at the end of memory.
