@@ -124,11 +124,15 @@ int read_sd_status(mmc *card) {
   return 0;
 }
 
-int set_sd_mode(mmc *card, bus_mode mode, uint width) {
+int try_sd_mode(mmc *card, bus_mode mode, uint width) {
   if (int ret = set_sd_width(card, width)) return ret;
   if (int ret = set_sd_speed(card, mode)) return ret;
   set_bus_mode(card, mode);
-  return mmc_set_clock(card, card->tran_speed, false);
+  if (int ret = mmc_set_clock(card, card->tran_speed, false)) return ret;
+  if (!read_sd_status(card)) return 0;
+  // Some cards don't have this status. The SCR doesn't prove a high speed: it often arrives even over poor wires.
+  SwitchStatus status;
+  return mode == SD_HS ? read_data(card, SD_SWITCH_FUNC, kSwitchCheck, &status, sizeof status) : read_scr(card);
 }
 
 // --- MMC ---
@@ -227,16 +231,12 @@ void set_bus_width(mmc *card, uint width) {
 int select_sd_mode(mmc *card) {
   if (int ret = read_sd_capabilities(card)) return ret;
   uint common = card->card_caps & card->host_caps;
-  // A mode that works delivers the SD status. Cards without one are tested with the SCR, which is so short that it
-  // often arrives even over poor wires.
-  for (auto test : {read_sd_status, read_scr}) {
-    for (bus_mode mode : {SD_HS, MMC_LEGACY}) {
-      if (!(common & MMC_CAP(mode))) continue;
-      for (uint width : {4, 1}) {
-        if (!(common & width_capability(width))) continue;
-        if (!set_sd_mode(card, mode, width) && !test(card)) return 0;
-        back_to_legacy(card);
-      }
+  for (bus_mode mode : {SD_HS, MMC_LEGACY}) {
+    if (!(common & MMC_CAP(mode))) continue;
+    for (uint width : {4, 1}) {
+      if (!(common & width_capability(width))) continue;
+      if (!try_sd_mode(card, mode, width)) return 0;
+      back_to_legacy(card);
     }
   }
   log_err(UCLASS_MMC, "unable to select a mode\n");

@@ -41,6 +41,7 @@ struct CardFaults {
 
   // Peculiarities of some cards.
   bool lacks_functions = false;    // SD: it neither switches functions nor sends its SD status
+  bool lacks_status = false;       // SD: it doesn't send its SD status
   bool ends_out_of_range = false;  // after the last block, the next two responses have an error
   bool sends_bad_blocks = false;   // sends what it can't correct, and reports this in the next response
   bool refuses_at_once = false;    // reports write protection in the response to the write command itself

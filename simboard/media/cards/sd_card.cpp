@@ -126,7 +126,7 @@ MemoryCard::Response SdCard::application_command(const CardBus &bus, unsigned in
       response = status(bus);
       break;
     case kSendSdStatus:
-      if (state.faults.lacks_functions) return refuse();
+      if (state.faults.lacks_functions || state.faults.lacks_status) return refuse();
       response = send_sd_status(bus);
       break;
     case kSendConfiguration: {

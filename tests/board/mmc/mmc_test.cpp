@@ -179,9 +179,11 @@ TEST_F(MmcTest, CardsWithPeculiaritiesWork) {
 }
 
 TEST_F(MmcTest, PoorWiresGetASlowerMode) {
-  insert_sd()->faults().damages_above = 25'000'000;
-  session.run_ok("mmc dev 0 && mmc read 90000000 0 8");
-  expect_output("mmc info", "Mode: MMC legacy\n");
+  for (bool lacks_status : {false, true}) {
+    insert_sd()->faults() = {.damages_above = 25'000'000, .lacks_status = lacks_status};
+    session.run_ok("mmc rescan && mmc read 90000000 0 8");
+    expect_output("mmc info", "Mode: MMC legacy\n");
+  }
 }
 
 TEST_F(MmcTest, CardsCanBeRemovedAndExchanged) {
