@@ -26,18 +26,12 @@ void forget_card(mmc *card) {
 
 int set_supply(udevice *supply, bool on) { return supply ? regulator_set_enable_if_allowed(supply, on) : 0; }
 
-int switch_supply_on(mmc *card) {
-  int ret = set_supply(card->vmmc_supply, true);
-  if (ret) printf("Error enabling VMMC supply : %d\n", ret);
-  return ret;
-}
-
 int power_cycle(mmc *card) {
   if (int ret = mmc_set_clock(card, 0, true)) return ret;
   if (int ret = set_supply(card->vmmc_supply, false)) return ret;
   if (int ret = mmc_host_power_cycle(card)) return ret;
   mdelay(2);
-  return switch_supply_on(card);
+  return set_supply(card->vmmc_supply, true);
 }
 
 int power_up(mmc *card) {
@@ -46,7 +40,10 @@ int power_up(mmc *card) {
   if (power_cycle(card)) {
     // A card that wasn't switched off can't return from the lower signalling voltage of the UHS modes. So avoid them.
     card->host_caps &= ~UHS_CAPS;
-    if (int ret = set_supply(card->vmmc_supply, true)) return ret;
+    if (int ret = set_supply(card->vmmc_supply, true)) {
+      printf("Error enabling VMMC supply : %d\n", ret);
+      return ret;
+    }
   }
   if (int ret = mmc_reinit(card)) return ret;
   set_bus_mode(card, MMC_LEGACY);

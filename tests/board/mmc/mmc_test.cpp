@@ -186,6 +186,12 @@ TEST_F(MmcTest, PoorWiresGetASlowerMode) {
   }
 }
 
+TEST_F(MmcTest, ASupplyThatCantBeSwitchedOnIsNamed) {
+  insert_sd();
+  session.board().scmi->state.supplies.clear();
+  expect_output("mmc dev 0", "Error enabling VMMC supply");
+}
+
 TEST_F(MmcTest, CardsCanBeRemovedAndExchanged) {
   expect_output("mmc info", "MMC: no card present\n");
   insert_sd()->image().write(0, pattern(512, 1));
