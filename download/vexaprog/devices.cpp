@@ -4,6 +4,7 @@
 #include "arch/global_data.h"
 #include "common/text/format.h"
 #include "download/vexaprog/vexaprog.h"
+#include "drivers/mmc/ext_csd.h"
 #include "drivers/mmc/mmc.h"
 #include "drivers/mtd/mtd.h"
 #include "drivers/mtd/mtd_partitions.h"
@@ -75,8 +76,12 @@ int open_card(vexaprog_dev_t *dev) {
     vexaprog_error("mmc device %d not probed", dev->dev_id);
     return -ENODEV;
   }
-  // Layouts ignore that some old SD cards erase blocks in groups. Erasing a partition spares its neighbours there.
-  u64 group = is_sd(dev->mmc) ? 1 : dev->mmc->erase_grp_size;
+  // Layouts ignore that some old SD cards erase blocks in groups, and that the groups of small MMCs may consist of
+  // blocks of 1 KiB. Erasing a partition spares its neighbours there.
+  const mmc *card = dev->mmc;
+  const bool large_groups = card->ext_csd && card->ext_csd[EXT_CSD_ERASE_GROUP_DEF];
+  const uint block_shift = large_groups ? 9 : std::max(card->csd[3] >> 22 & 0xf, 9u);
+  u64 group = is_sd(card) ? 1 : card->erase_grp_size >> (block_shift - 9);
   dev->erase_size = u32(group * disk->blksz);
   u64 first = group <= kGptBlocks ? kGptBlocks : group, reserved = group <= kGptBlocks ? kGptBlocks + 1 : group;
   dev->first = first * disk->blksz;

@@ -11,7 +11,8 @@ namespace {
 using namespace std::string_literals;
 
 struct UsbProgramming : testing::Test, DfuHost {
-  explicit UsbProgramming(BoardOptions options = {}) : DfuHost(std::move(options)) {
+  explicit UsbProgramming(BoardOptions options = {}, std::shared_ptr<simboard::Emmc> card = blank_emmc())
+      : DfuHost(std::move(options)), emmc(std::move(card)) {
     session.board().emmc_slot().insert(emmc);
     session.run_ok("mmc dev 1 1");  // the service must not depend on the selected area
     session.type("vexaprog usb 0\r");
@@ -63,7 +64,7 @@ struct UsbProgramming : testing::Test, DfuHost {
     for (int i = 0; i < 6000 && host.has_device(); i++) session.run_for(100 * simboard::kMillisecond);
   }
 
-  std::shared_ptr<simboard::Emmc> emmc = blank_emmc();
+  std::shared_ptr<simboard::Emmc> emmc;
 };
 
 TEST_F(UsbProgramming, ProgramsAnEmptyBoard) {
@@ -234,6 +235,17 @@ TEST_F(UsbProgramming, ReportsAMissingMediumAndResets) {
   EXPECT_EQ(state_of_service(), std::string("\xff\xff\xff\xff\xff\0\0\0\0", 9) + "mmc device 0 not found");
   leave();
   EXPECT_EQ(session.run_to_end(), Session::End::kReset);
+}
+
+struct OnEmmcOf2GB : UsbProgramming {
+  OnEmmcOf2GB() : UsbProgramming({}, std::make_shared<simboard::Emmc>(simboard::Image(1792 << 20))) {}
+};
+
+// Its blocks of 1 KiB also double its erase groups, but partitions may still start at every 512 KiB.
+TEST_F(OnEmmcOf2GB, PartitionsMayStartWithinEraseGroups) {
+  send_layout("P\t1\ta\tSystem\tmmc1\t524288\n");
+  leave();
+  session.expect("partitions on mmc1: done");
 }
 
 TEST_F(UsbProgramming, ReportsAnInvalidLayoutAndResets) {
