@@ -101,7 +101,7 @@ bool usb_storage_probe(usb_device *udev, int ifnum, us_data *us) {
 
 // --- Repeating failed commands ---
 
-enum class Next { kAgain, kWait, kGiveUp };
+enum class Next { kAgain, kWait, kWaitLong, kGiveUp };
 
 u16 unit_bit(const blk_desc *desc) { return u16(1u << desc->lun); }
 bool knows_medium(const us_data *us, const blk_desc *desc) { return us->known_media & unit_bit(desc); }
@@ -164,7 +164,7 @@ Next after_failure(us_data *us, const blk_desc *desc, int result) {
   // Some sticks report a new medium until they have started.
   if (sense.medium_is_new() && !lasts_longer_than(kSlowStick, &us->starts_since[desc->lun])) return Next::kWait;
   if (!sense.becomes_ready() && !(sense.must_be_started() && start_disk(us, desc))) return Next::kAgain;
-  return lasts_longer_than(kLongestStart, &us->starts_since[desc->lun]) ? Next::kGiveUp : Next::kWait;
+  return lasts_longer_than(kLongestStart, &us->starts_since[desc->lun]) ? Next::kGiveUp : Next::kWaitLong;
 }
 
 // Repeats a command until it succeeds, or until there is no use in trying again.
@@ -177,7 +177,8 @@ bool run(us_data *us, const blk_desc *desc, const scsi_cmd &command, int attempt
     }
     us->ready = false;
     Next next = after_failure(us, desc, result);
-    if (next == Next::kGiveUp || (next == Next::kWait ? ctrlc() : !--attempts)) return false;
+    if (next == Next::kGiveUp || (next == Next::kAgain && !--attempts)) return false;
+    if (next == Next::kWaitLong && ctrlc()) return false;  // only then, because this drops a character typed ahead
   }
 }
 
@@ -370,7 +371,7 @@ constexpr usb_device_id mass_storage_id_table[] = {
 
 void usb_stor_reset() { usb_max_devs = 0; }
 
-// Sticks and card readers have no cache, and some can't cope with the command.
+// Leaves out sticks and card readers: hardly any keeps data in a cache, and some can't cope with the command.
 void usb_stor_flush() {
   for (udevice &dev : devices(UCLASS_BLK)) {
     const auto *desc = uclass_plat<blk_desc>(&dev);

@@ -259,7 +259,9 @@ TEST_F(UsbHost, DisksThatHaveStoppedAreStarted) {
 TEST_F(UsbHost, SlowSticksAreWaitedFor) {
   auto stick = plug_disk(1);
   stick->new_until_us = clock_us + 5'000'000;
+  console_input = "ls usb 0:1";
   run({"usb", "start"});
+  EXPECT_EQ(console_input, "ls usb 0:1") << "typed ahead";
   EXPECT_EQ(read(0, 5, 5), part_of(*stick, 5, 5));
 
   // But not for long, and a new medium can be used afterwards.
