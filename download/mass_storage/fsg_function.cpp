@@ -75,6 +75,7 @@ int get_max_lun(fsg_common *common, const devrequest *ctrl) {
 }
 
 int bulk_reset(fsg_common *common, const devrequest *) {
+  dequeue_all(common);  // now, or the host's next command could arrive in an old transfer and get lost
   raise_exception(common, FSG_STATE_RESET);
   return 0;
 }

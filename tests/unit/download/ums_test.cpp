@@ -245,7 +245,7 @@ TEST_F(UmsTest, SurvivesInterruptions) {
       } else {
         EXPECT_TRUE(cable.control(0x21, 0xff, 0, 0, 0)) << "the reset request of the mass storage class";
       }
-      cable.let_pass(2);
+      if (when % 3 < 2) cable.let_pass(2);  // after the reset request, the next command may follow at once
       EXPECT_EQ(ask(std::string(6, 0)).status, 0);
       EXPECT_EQ(ask(read10(0, 200), 200 * 512).data.size(), 200u * 512);
     }
