@@ -19,13 +19,13 @@ size_t efi_memory_map_key;
 
 namespace {
 
-// This flag in the type marks padding: pages that fill the last large page of an allocated block, and are freed
-// together with the block.
-constexpr int kPadding = 0x100;
+// This flag above the 32 bits of the type marks padding: pages that fill the last large page of an allocated block, and
+// are freed together with the block.
+constexpr u64 kPadding = 1ull << 32;
 
 struct PageRange {
   u64 first, end;  // numbers of pages
-  int type;
+  u64 type;
 };
 
 PageRange *ranges;
@@ -76,8 +76,8 @@ bool is_all_free(u64 first, u64 end) {
   });
 }
 
-u64 attributes_of(int type) {
-  switch (type & ~kPadding) {
+u64 attributes_of(u64 type) {
+  switch (u32(type)) {
     case EFI_RUNTIME_SERVICES_CODE:
     case EFI_RUNTIME_SERVICES_DATA: return EFI_MEMORY_WB | EFI_MEMORY_RUNTIME;
     case EFI_MMAP_IO: return EFI_MEMORY_RUNTIME;
@@ -87,7 +87,7 @@ u64 attributes_of(int type) {
 
 efi_mem_desc describe(const PageRange &range) {
   u64 start = range.first << EFI_PAGE_SHIFT;
-  return {.type = u32(range.type & ~kPadding),
+  return {.type = u32(range.type),
           .physical_start = start,
           .virtual_start = start,
           .num_pages = range.end - range.first,
@@ -98,7 +98,7 @@ efi_mem_desc describe(const PageRange &range) {
 // from the block before it.
 bool continues_previous(const PageRange &range) {
   const PageRange *before = &range - 1;
-  return &range != ranges && before->end == range.first && (before->type | kPadding) == (range.type | kPadding);
+  return &range != ranges && before->end == range.first && u32(before->type) == u32(range.type);
 }
 
 }  // namespace
@@ -112,7 +112,7 @@ efi_status_t efi_add_memory_map_pg(u64 start, u64 pages, int memory_type, bool o
   ++efi_memory_map_key;
   if (overlap_only_ram && !is_all_free(first, first + pages)) return EFI_NO_MAPPING;
   if (!reserve_room()) return EFI_OUT_OF_RESOURCES;
-  set_type({first, first + pages, memory_type});
+  set_type({first, first + pages, u32(memory_type)});
   efi_signal_event_group(efi_guid_event_group_memory_map_change);
   return EFI_SUCCESS;
 }
@@ -158,7 +158,7 @@ u64 efi_find_free_memory(u64 length, u64 alignment, u64 max_addr) {
 
 void efi_mark_padding(u64 address, u64 pages, int memory_type) {
   const u64 first = address >> EFI_PAGE_SHIFT;
-  if (pages && reserve_room()) set_type({first, first + pages, memory_type | kPadding});
+  if (pages && reserve_room()) set_type({first, first + pages, u32(memory_type) | kPadding});
 }
 
 u64 efi_padding_at(u64 address) {

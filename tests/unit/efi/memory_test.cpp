@@ -113,6 +113,18 @@ TEST_F(Allocator, ReservedMemoryIsUsedOnlyAsALastResort) {
   efi_free_pages(large, kPages / 2);
 }
 
+// Operating system loaders may choose any type from 0x80000000 on.
+TEST_F(Allocator, PrivateTypesAreKeptAsTheyAre) {
+  const int type = int(0x80000100);
+  u64 upper, lower;
+  ASSERT_EQ(efi_allocate_pages(EFI_ALLOCATE_ANY_PAGES, type, 2, &upper), EFI_SUCCESS);
+  ASSERT_EQ(efi_allocate_pages(EFI_ALLOCATE_ANY_PAGES, EFI_LOADER_DATA, 1, &lower), EFI_SUCCESS);
+  ASSERT_EQ(lower + EFI_PAGE_SIZE, upper);
+  EXPECT_EQ(map().back().type, u32(type));
+  EXPECT_EQ(efi_free_pages(lower, 1), EFI_SUCCESS);
+  EXPECT_EQ(efi_free_pages(upper, 2), EFI_SUCCESS) << "freed together with the pages before it";
+}
+
 // Operating systems map the firmware's runtime memory in whole pages, which may have 64 KiB.
 TEST_F(Allocator, RuntimeMemorySharesNo64KiBPage) {
   u64 before, pages[4], behind;
