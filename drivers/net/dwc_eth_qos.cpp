@@ -80,7 +80,7 @@ eqos_priv *eqos_of(const udevice *dev) { return priv<eqos_priv>(dev); }
 
 int reset_dma(udevice *dev) {
   Mmio regs = eqos_of(dev)->regs;
-  regs.set(Dma::reset, true);
+  if (!regs.get(Dma::reset)) regs.set(Dma::reset, true);  // one that got stuck is still going on
   // The reset only completes once the PHY supplies its clock, which may take a while after the PHY's own reset.
   bool ended = wait_until(
       [&] {
