@@ -217,11 +217,14 @@ int serial_getinfo(udevice *dev, serial_device_info *info) {
   return ops(dev)->getinfo ? ops(dev)->getinfo(dev, info) : -EINVAL;
 }
 
-// The earlier boot stage may have left a port ready to send.
+// The earlier boot stage may have left a port ready to send. Takes the first one: others may have no clock.
 static void use_running_port() {
   if (!gd->uclass_root) return;
-  for (udevice &dev : devices(UCLASS_SERIAL))
-    if (!device_of_to_plat(&dev) && ops(&dev)->pending(&dev, false) >= 0) gd->cur_serial_dev = &dev;
+  for (udevice &dev : devices(UCLASS_SERIAL)) {
+    if (device_of_to_plat(&dev) || ops(&dev)->pending(&dev, false) < 0) continue;
+    gd->cur_serial_dev = &dev;
+    return;
+  }
 }
 
 CONSOLE_PORT(serial) = {serial_putc, serial_puts, serial_flush, serial_getc, serial_tstc, use_running_port};

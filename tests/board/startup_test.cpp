@@ -217,7 +217,8 @@ TEST(Startup, ErrorsBeforeThereIsAConsoleAreReported) {
   EXPECT_EQ(Session{wrong_memory}.run_to_end(), Session::End::kReset);
 
   const std::string flash = "memory-controller@40430000 { status = \"okay\"; reg = <0x4f000000 0x400>; };";
-  Session{options("soc@0 { ommanager@40500000 {" + flash + "}; };")}.expect("esr 0x96000010, far 0x4f000000");
+  const std::string idle_port = "bus@42080000 { serial@40220000 { bootph-all; }; };";  // its clock is off
+  Session{options("soc@0 { " + idle_port + "ommanager@40500000 {" + flash + "}; };")}.expect("far 0x4f000000");
   Session{options("soc@0 { clock-controller@44200000 { /delete-property/ access-controllers; }; };")}.expect(
       "Failed to parse");
 }
