@@ -187,7 +187,6 @@ UsbSpeed Dwc3::reset_bus(UsbSpeed fastest) {
   state.link = kU0;
   state.waiting_setup.reset();
   state.in_transfer = false;
-  for (unsigned number : {0, 1}) state.endpoints[number].asked = false;
   device_event(kUsbReset);
   device_event(kConnectionDone);
   return state.speed;

@@ -180,6 +180,7 @@ void Dwc3::take_setup() {
   state.has_data = packet[6] != std::byte(0) || packet[7] != std::byte(0);
   state.data_in = state.has_data && (packet[0] & std::byte(0x80)) != std::byte(0);
   state.in_transfer = true;
+  state.endpoints[1].asked = false;  // that was about an earlier transfer
   Dwc3Endpoint &endpoint = state.endpoints[0];
   if (!bus_.write(buffer(*endpoint.trb), packet)) return violation("there is no memory for a setup packet");
   endpoint.moved = packet.size();
