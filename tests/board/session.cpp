@@ -153,10 +153,11 @@ std::string Session::read_until(std::string_view text, Nanoseconds patience) {
   Nanoseconds deadline = board_->clock.now() + patience;
   console_.awaited = text;
   size_t found = std::string::npos;
+  int restarts_left = 20;  // a board that restarts at once hardly uses up any time
   auto look = [&] { return (found = console_.output.find(text, console_.read)) != std::string::npos; };
   while (!look() && board_->clock.now() < deadline) {
     End end = run_until_stop(deadline - board_->clock.now(), look);
-    if (end == End::kReset) restart();
+    if (end == End::kReset && restarts_left--) restart();
     else if (end != End::kStillRunning) break;
     else if (!look()) break;
   }

@@ -143,6 +143,7 @@ std::string after(const std::string &text, std::string_view label, size_t length
 TEST(Startup, CrashIsDumpedAndResetsTheBoard) {
   for (int level : {1, 2, 3}) {
     Session session = Session::booted({.exception_level = level});
+    EXPECT_FALSE(session.board().cpu.read_system_register({3, 4, 2, 1}) & 1 << 8) << "SErrors would go unnoticed";
     session.type("md 4f000000 1\n");
     session.expect("\"Synchronous Abort\" handler, esr 0x96000010");
     std::string dump = session.read_until("Resetting CPU ...");

@@ -129,7 +129,7 @@ TEST(SpiNandTest, FlippedBits) {
 
 // Often, nobody but the loader reads a kernel. It must be moved while its bits can still be corrected.
 TEST(SpiNandTest, DataWithFlippedBitsIsMoved) {
-  SpiNandSession board{"W25N01GV"};
+  SpiNandSession board{"W25N04KV"};  // corrects 8 bits
   const Bytes data = board.fill_source(board.chip->shape().page);
   board.session.run_ok("ubi part UBI; ubi create kernel 800; ubi write 90000000 kernel 800");
   auto holder = [&] {
@@ -139,7 +139,7 @@ TEST(SpiNandTest, DataWithFlippedBitsIsMoved) {
     return block;
   };
   const uint32_t first = holder();
-  board.chip->flip_bits(first, 2, 1);
+  board.chip->flip_bits(first, 2, 6);
   board.session.run_ok("ubi read 98000000 kernel 800");
   EXPECT_TRUE(board.target_holds(data));
   EXPECT_NE(holder(), first);

@@ -111,6 +111,11 @@ TEST(Calendar, AsTheCLibraryCounts) {
   EXPECT_EQ(rtc_calc_weekday(&early), -1);
   EXPECT_EQ(rtc_month_days(1, 2000), 29);
   EXPECT_EQ(rtc_month_days(1, 2100), 28);
+
+  // Damaged file systems may contain any date. This is the last day of a leap year above 2^32.
+  rtc_time far;
+  rtc_to_tm(0x1e1854a44856c80, &far);
+  EXPECT_EQ(far.tm_mon * 100 + far.tm_mday, 1231);
 }
 
 TEST(Membuff, LinesAcrossTheEnd) {
