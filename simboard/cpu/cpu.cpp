@@ -364,7 +364,7 @@ uint32_t Cpu::on_msr(uc_engine *uc, uc_arm64_reg, const uc_arm64_cp_reg *reg, vo
   if (is_control && cpu.caches_ && reg->op1 == kLevelOp1[cpu.exception_level()]) {
     bool on = reg->val & kDataCacheOn;
     if (!is_handover && (reg->val ^ cpu.sctlr()) & (kMmuOn | kDataCacheOn) && !cpu.is_followed_by_isb())
-      cpu.rules_->violation("caches", "after the MMU or the cache is switched, memory is accessed without an ISB");
+      cpu.rules_->violation("caches", "the MMU or the cache is switched, but the next instruction isn't an ISB");
     if (on != cpu.has_cache_on()) cpu.caches_->switched(on);
   }
   if (!cpu.watches_alignment_ || !is_control || !(reg->val & kMmuOn)) return 0;

@@ -150,7 +150,7 @@ class Registration {
   clk *clk_vexa_gate_register(const clock_config &row) {
     udevice *parent = parents_.find(row.parent_data.index);
     if (is_error(parent)) return error_pointer<clk>(pointer_error(parent));
-    if (!dev_get_clk_ptr(parent)) (void)device_probe(parent);  // a fixed clock has no rate before
+    if (!dev_get_clk_ptr(parent)) (void)device_probe(parent);  // this gives a fixed clock its rate
     auto gate = HeapPtr<clk_vexa_gate>::zeroed();
     if (!gate) return error_pointer<clk>(-ENOMEM);
     gate->priv = priv_;

@@ -77,7 +77,7 @@ int spi_nor_set_4byte_mode(spi_nor *nor, bool on) {
     }
     case MAKER_ISSI:
     case MAKER_MACRONIX:
-    case MAKER_34: return nor->write_reg(nor, opcode, nullptr, 0);
+    case MAKER_INFINEON: return nor->write_reg(nor, opcode, nullptr, 0);
     default: nor->cmd_buf[0] = on ? kExtendedAddresses : 0; return nor->write_reg(nor, SPINOR_OP_BRWR, nor->cmd_buf, 1);
   }
 }
@@ -170,7 +170,7 @@ constexpr spi_nor_fixups configurable_array_fixups = {
           params->page_size = nor->info->page_size;
           params->hwcaps.mask &= ~snor_hwcap(SNOR_CMD_PP_1_1_4);
           // With an address of four bytes, S25HL and S25HS expect a mode byte after it, but S25FS256T doesn't.
-          if (jedec_maker_of(nor->info) == MAKER_34 && nor->info->sector_size == 256 << 10)
+          if (jedec_maker_of(nor->info) == MAKER_INFINEON && nor->info->sector_size == 256 << 10)
             params->reads[SNOR_CMD_READ_FAST].num_mode_clocks = 8;
           nor->erase = spi_nor_erase_with_small_sectors;
         },

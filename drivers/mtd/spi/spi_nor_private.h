@@ -40,7 +40,7 @@ enum jedec_maker : u8 {
   MAKER_ATMEL = 0x1f,
   MAKER_MICRON = 0x20,
   MAKER_MICRON_OCTAL = 0x2c,
-  MAKER_34 = 0x34,
+  MAKER_INFINEON = 0x34,
   MAKER_INTEL = 0x89,
   MAKER_ISSI = 0x9d,
   MAKER_SST = 0xbf,

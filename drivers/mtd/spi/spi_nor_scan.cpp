@@ -28,7 +28,7 @@ constexpr u32 kSlowReceive = 0x800;  // a bit of spi_slave::mode
 // `id` must come from the chip: not every row of the table includes the last byte.
 bool has_configurable_array(const u8 (&id)[6]) {
   constexpr u8 kS25fsS = 0x81, kS25hT = 0x90;
-  return (id[0] == MAKER_SPANSION && id[5] == kS25fsS) || (id[0] == MAKER_34 && id[5] == kS25hT);
+  return (id[0] == MAKER_SPANSION && id[5] == kS25fsS) || (id[0] == MAKER_INFINEON && id[5] == kS25hT);
 }
 
 const struct flash_info *identify(spi_nor *nor) {
@@ -176,7 +176,7 @@ int choose_address_length(spi_nor *nor, const struct flash_info *info) {
 void fill_mtd(spi_nor *nor, const struct flash_info *info, u64 size) {
   constexpr u32 kNoErase = 0x1000;
   // These chips have an ECC for every 16 bytes, and refuse to write to them twice.
-  const bool has_ecc = jedec_maker_of(info) == MAKER_34;
+  const bool has_ecc = jedec_maker_of(info) == MAKER_INFINEON;
   mtd_info *mtd = &nor->mtd;
   if (!mtd->name) {
     snprintf(nor->mtd_name, sizeof nor->mtd_name, "%s%d", "nor", dev_seq(nor->dev) + 1);
